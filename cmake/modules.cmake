@@ -1,0 +1,60 @@
+# korvel_module(NAME [DEPENDS module...] [LINKS target...] [SHARDS n] [CONCURRENT])
+#
+# One static library from the sources in src/NAME, and one test binary from its *_test.cc. A module
+# that needs a main of its own for its tests has it in test_main.cc. SHARDS splits a long test binary
+# into that many ctest entries; CONCURRENT marks the tests that also run under the thread sanitizer.
+function(korvel_module name)
+  cmake_parse_arguments(ARG "CONCURRENT" "SHARDS" "DEPENDS;LINKS" ${ARGN})
+  set(folder ${CMAKE_SOURCE_DIR}/src/${name})
+  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cc)
+  set(tests ${sources})
+  list(FILTER sources EXCLUDE REGEX "(_test|/test_main|/main)\\.cc$")
+  list(FILTER tests INCLUDE REGEX "(_test|/test_main)\\.cc$")
+
+  set(links ${ARG_LINKS})
+  foreach(module IN LISTS ARG_DEPENDS)
+    list(APPEND links korvel_${module})
+  endforeach()
+
+  if(sources)
+    set(scope PUBLIC)
+    add_library(korvel_${name} STATIC ${sources})
+  else()
+    set(scope INTERFACE)
+    add_library(korvel_${name} INTERFACE)
+  endif()
+  target_include_directories(korvel_${name} ${scope} ${CMAKE_SOURCE_DIR}/src)
+  target_link_libraries(korvel_${name} ${scope} ${links} Threads::Threads)
+
+  if(tests)
+    korvel_test(${name}_test "${tests}" "${ARG_SHARDS}" "${ARG_CONCURRENT}")
+    target_link_libraries(${name}_test PRIVATE korvel_${name})
+  endif()
+endfunction()
+
+# korvel_test(TARGET SOURCES SHARDS CONCURRENT): a GoogleTest binary and its ctest entries.
+function(korvel_test target sources shards concurrent)
+  add_executable(${target} ${sources})
+  if(sources MATCHES "test_main\\.cc")
+    target_link_libraries(${target} PRIVATE GTest::gmock)
+  else()
+    target_link_libraries(${target} PRIVATE GTest::gmock_main)
+  endif()
+  if(NOT shards)
+    set(shards 1)
+  endif()
+  math(EXPR last "${shards} - 1")
+  foreach(shard RANGE ${last})
+    set(entry ${target})
+    if(shards GREATER 1)
+      set(entry ${target}_${shard})
+    endif()
+    add_test(NAME ${entry} COMMAND ${target} --gtest_brief=1)
+    set_tests_properties(${entry} PROPERTIES
+      TIMEOUT 1200
+      ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard};TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/tsan.supp halt_on_error=1")
+    if(concurrent)
+      set_tests_properties(${entry} PROPERTIES LABELS concurrent)
+    endif()
+  endforeach()
+endfunction()

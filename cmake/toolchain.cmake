@@ -1,0 +1,29 @@
+# Compiler flags of the whole tree. Results must be the same on every machine, hence no contraction
+# of floating-point expressions and no -march: hot loops pick faster variants at run time.
+add_compile_options(
+  -ffp-contract=off
+  $<$<COMPILE_LANGUAGE:CXX>:-Wall>
+  $<$<COMPILE_LANGUAGE:CXX>:-Wextra>)
+
+if(CMAKE_BUILD_TYPE STREQUAL "Debug")
+  add_compile_definitions(KORVEL_DEBUG_CHECKS)
+endif()
+
+if(KORVEL_SANITIZE)
+  add_compile_options(-fsanitize=${KORVEL_SANITIZE} -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${KORVEL_SANITIZE})
+  if(KORVEL_SANITIZE MATCHES "undefined")
+    add_compile_options(-fno-sanitize-recover=undefined)
+  endif()
+endif()
+
+find_program(KORVEL_CCACHE ccache)
+if(KORVEL_CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${KORVEL_CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${KORVEL_CCACHE})
+endif()
+
+find_program(KORVEL_MOLD mold)
+if(KORVEL_MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
