@@ -11,10 +11,10 @@ namespace korvel::base {
 
 }  // namespace korvel::base
 
-#define KORVEL_ASSERT(condition, text)                                                   \
-  do {                                                                                   \
-    if (!(condition)) [[unlikely]]                                                       \
-      ::korvel::base::assertion_failed(#condition, text, __FILE__, __LINE__);            \
+#define KORVEL_ASSERT(condition, text)                                        \
+  do {                                                                        \
+    if (!(condition)) [[unlikely]]                                            \
+      ::korvel::base::assertion_failed(#condition, text, __FILE__, __LINE__); \
   } while (false)
 
 // For checks that cost too much on a hot path: only in debug and sanitizer builds.

@@ -1,8 +1,8 @@
 // Integers in and out of byte strings: fixed width in either byte order, LEB128 varints and zigzag,
 // and ByteReader, the bounded cursor that every decoder of outside bytes goes through.
 //
-// Bytes are std::string_view to look at and std::string to own. Nothing here casts pointers or reads
-// past an end; all functions are free of state and callable from any thread.
+// Bytes are std::string_view to look at and std::string to own. Nothing here casts pointers or
+// reads past an end; all functions are free of state and callable from any thread.
 #pragma once
 
 #include <bit>
@@ -50,32 +50,69 @@ inline void put(std::string& out, T value) {
 
 }  // namespace detail
 
-inline uint16_t load_be16(const char* from) { return detail::load<uint16_t, std::endian::big>(from); }
-inline uint32_t load_be32(const char* from) { return detail::load<uint32_t, std::endian::big>(from); }
-inline uint64_t load_be64(const char* from) { return detail::load<uint64_t, std::endian::big>(from); }
-inline uint16_t load_le16(const char* from) { return detail::load<uint16_t, std::endian::little>(from); }
-inline uint32_t load_le32(const char* from) { return detail::load<uint32_t, std::endian::little>(from); }
-inline uint64_t load_le64(const char* from) { return detail::load<uint64_t, std::endian::little>(from); }
+inline uint16_t load_be16(const char* from) {
+  return detail::load<uint16_t, std::endian::big>(from);
+}
+inline uint32_t load_be32(const char* from) {
+  return detail::load<uint32_t, std::endian::big>(from);
+}
+inline uint64_t load_be64(const char* from) {
+  return detail::load<uint64_t, std::endian::big>(from);
+}
+inline uint16_t load_le16(const char* from) {
+  return detail::load<uint16_t, std::endian::little>(from);
+}
+inline uint32_t load_le32(const char* from) {
+  return detail::load<uint32_t, std::endian::little>(from);
+}
+inline uint64_t load_le64(const char* from) {
+  return detail::load<uint64_t, std::endian::little>(from);
+}
 
-inline void store_be16(char* to, uint16_t value) { detail::store<uint16_t, std::endian::big>(to, value); }
-inline void store_be32(char* to, uint32_t value) { detail::store<uint32_t, std::endian::big>(to, value); }
-inline void store_be64(char* to, uint64_t value) { detail::store<uint64_t, std::endian::big>(to, value); }
-inline void store_le16(char* to, uint16_t value) { detail::store<uint16_t, std::endian::little>(to, value); }
-inline void store_le32(char* to, uint32_t value) { detail::store<uint32_t, std::endian::little>(to, value); }
-inline void store_le64(char* to, uint64_t value) { detail::store<uint64_t, std::endian::little>(to, value); }
+inline void store_be16(char* to, uint16_t value) {
+  detail::store<uint16_t, std::endian::big>(to, value);
+}
+inline void store_be32(char* to, uint32_t value) {
+  detail::store<uint32_t, std::endian::big>(to, value);
+}
+inline void store_be64(char* to, uint64_t value) {
+  detail::store<uint64_t, std::endian::big>(to, value);
+}
+inline void store_le16(char* to, uint16_t value) {
+  detail::store<uint16_t, std::endian::little>(to, value);
+}
+inline void store_le32(char* to, uint32_t value) {
+  detail::store<uint32_t, std::endian::little>(to, value);
+}
+inline void store_le64(char* to, uint64_t value) {
+  detail::store<uint64_t, std::endian::little>(to, value);
+}
 
 inline void put_u8(std::string& out, uint8_t value) { out.push_back(static_cast<char>(value)); }
-inline void put_be16(std::string& out, uint16_t value) { detail::put<uint16_t, std::endian::big>(out, value); }
-inline void put_be32(std::string& out, uint32_t value) { detail::put<uint32_t, std::endian::big>(out, value); }
-inline void put_be64(std::string& out, uint64_t value) { detail::put<uint64_t, std::endian::big>(out, value); }
-inline void put_le16(std::string& out, uint16_t value) { detail::put<uint16_t, std::endian::little>(out, value); }
-inline void put_le32(std::string& out, uint32_t value) { detail::put<uint32_t, std::endian::little>(out, value); }
-inline void put_le64(std::string& out, uint64_t value) { detail::put<uint64_t, std::endian::little>(out, value); }
+inline void put_be16(std::string& out, uint16_t value) {
+  detail::put<uint16_t, std::endian::big>(out, value);
+}
+inline void put_be32(std::string& out, uint32_t value) {
+  detail::put<uint32_t, std::endian::big>(out, value);
+}
+inline void put_be64(std::string& out, uint64_t value) {
+  detail::put<uint64_t, std::endian::big>(out, value);
+}
+inline void put_le16(std::string& out, uint16_t value) {
+  detail::put<uint16_t, std::endian::little>(out, value);
+}
+inline void put_le32(std::string& out, uint32_t value) {
+  detail::put<uint32_t, std::endian::little>(out, value);
+}
+inline void put_le64(std::string& out, uint64_t value) {
+  detail::put<uint64_t, std::endian::little>(out, value);
+}
 
 // The longest LEB128 form of a 64-bit value; its tenth byte is at most 1.
 inline constexpr size_t VARINT_BYTES_MAX = 10;
 
-// Writes the LEB128 form of `value` to `to`, which has room for VARINT_BYTES_MAX; returns its length.
+// Writes the LEB128 form of `value` to `to`, which has room for VARINT_BYTES_MAX; returns its
+// length.
 inline size_t store_varint(char* to, uint64_t value) {
   size_t length = 0;
   while (value >= 0x80) {
@@ -122,9 +159,9 @@ constexpr int64_t zigzag_decode(uint64_t value) {
   return static_cast<int64_t>((value >> 1) ^ (~(value & 1) + 1));
 }
 
-// A cursor over bytes from outside. Every read either succeeds whole or returns false and leaves the
-// cursor where it was, so the caller can name the error in its own words. What it hands out points
-// into the bytes it was given.
+// A cursor over bytes from outside. Every read either succeeds whole or returns false and leaves
+// the cursor where it was, so the caller can name the error in its own words. What it hands out
+// points into the bytes it was given.
 class ByteReader {
  public:
   explicit ByteReader(std::string_view bytes)
@@ -140,12 +177,24 @@ class ByteReader {
     out = static_cast<uint8_t>(*at_++);
     return true;
   }
-  [[nodiscard]] bool read_be16(uint16_t& out) { return read_fixed<uint16_t, std::endian::big>(out); }
-  [[nodiscard]] bool read_be32(uint32_t& out) { return read_fixed<uint32_t, std::endian::big>(out); }
-  [[nodiscard]] bool read_be64(uint64_t& out) { return read_fixed<uint64_t, std::endian::big>(out); }
-  [[nodiscard]] bool read_le16(uint16_t& out) { return read_fixed<uint16_t, std::endian::little>(out); }
-  [[nodiscard]] bool read_le32(uint32_t& out) { return read_fixed<uint32_t, std::endian::little>(out); }
-  [[nodiscard]] bool read_le64(uint64_t& out) { return read_fixed<uint64_t, std::endian::little>(out); }
+  [[nodiscard]] bool read_be16(uint16_t& out) {
+    return read_fixed<uint16_t, std::endian::big>(out);
+  }
+  [[nodiscard]] bool read_be32(uint32_t& out) {
+    return read_fixed<uint32_t, std::endian::big>(out);
+  }
+  [[nodiscard]] bool read_be64(uint64_t& out) {
+    return read_fixed<uint64_t, std::endian::big>(out);
+  }
+  [[nodiscard]] bool read_le16(uint16_t& out) {
+    return read_fixed<uint16_t, std::endian::little>(out);
+  }
+  [[nodiscard]] bool read_le32(uint32_t& out) {
+    return read_fixed<uint32_t, std::endian::little>(out);
+  }
+  [[nodiscard]] bool read_le64(uint64_t& out) {
+    return read_fixed<uint64_t, std::endian::little>(out);
+  }
 
   [[nodiscard]] bool read_varint(uint64_t& out) {
     const char* next = load_varint(at_, end_, out);
