@@ -1,0 +1,153 @@
+// The write-ahead log of a column family: every accepted batch of writes is framed, checksummed and
+// written here before it reaches the memtable, so that the memtable can be rebuilt after a crash.
+//
+// A log is one file, or four stripes that writers spread over where nobody waits for the disk. It
+// is a sequence of frames, one for each append: payload length (u32 little-endian), CRC-32 of the
+// payload, and the payload, the records back to back. A log that only belongs to flushed memtables
+// is removed with remove_wal_files().
+//
+// Threads: any number may append at once. The owner of the WalHandle closes it.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/file.h"
+#include "base/thread.h"
+#include "peladb/db_error.h"
+#include "peladb/duration.h"
+#include "peladb/fail_stop_latch.h"
+#include "peladb/options.h"
+#include "peladb/write_record.h"
+
+namespace peladb {
+
+class MemTable;
+class WalHandle;
+
+class Wal {
+ public:
+  static constexpr size_t STRIPES_MAX = 4;
+
+  // Opens the log at `base_path` for appending, creating its files where they are missing; frames
+  // that are already there stay. `sync_interval` counts with SyncMode::Interval only, zero means
+  // 128 ms. `latch` is tripped by a failure that loses what was promised, `sync_counter` is raised
+  // for every successful sync that a commit or the closing of the log asked for; both may be null.
+  static Result<std::unique_ptr<WalHandle>> open(
+      std::string base_path, SyncMode sync_mode, Duration sync_interval,
+      std::shared_ptr<FailStopLatch> latch, std::shared_ptr<std::atomic<uint64_t>> sync_counter);
+
+  // Writes one frame with all records. With SyncMode::Full it is on disk when this returns; writers
+  // that come while a sync runs share the next one. After an error nothing of the frame will be
+  // replayed. All records together stay below 4 GiB.
+  Status append(std::span<const WriteRecord> records);
+
+  // Size of the log's files, as far as appends have succeeded.
+  uint64_t bytes_written() const { return bytes_written_.load(std::memory_order_relaxed); }
+
+ private:
+  friend class WalHandle;
+
+  struct Stripe {
+    std::mutex mutex;
+    korvel::base::File file;  // closed once the log is; guarded by the mutex
+    uint64_t good_end = 0;    // where the last whole frame ends; guarded by the mutex
+  };
+
+  // A writer's frame in the batch that forms; lives on the writer's stack until the batch is done.
+  struct CommitRequest {
+    std::string_view frame;
+    CommitRequest* next = nullptr;
+    int32_t status = 0;
+  };
+
+  Wal(SyncMode sync_mode, std::shared_ptr<FailStopLatch> latch,
+      std::shared_ptr<std::atomic<uint64_t>> sync_counter);
+
+  Status open_stripe(Stripe& stripe, const std::string& path);
+  std::span<Stripe> stripes() { return {stripes_.data(), sync_mode_ == SyncMode::Full ? 1U : 4U}; }
+
+  Status append_to_stripe(std::string_view frame);
+  Status commit_in_group(std::string_view frame);
+  void await_batch(uint32_t batch);
+  void gather_writers();
+  int32_t write_batch(const CommitRequest* first);
+  void cut_back(Stripe& stripe);
+  void sync_dirty_stripes();
+  Status close();
+
+  void poison(std::string message);
+  void count_sync();
+
+  const SyncMode sync_mode_;
+  const std::shared_ptr<FailStopLatch> latch_;
+  const std::shared_ptr<std::atomic<uint64_t>> sync_counter_;
+  std::array<Stripe, STRIPES_MAX> stripes_;
+  std::atomic<uint64_t> bytes_written_{0};
+  std::atomic<bool> dirty_{false};  // something was written since the last interval sync
+
+  // Group commit. The first writer of a batch leads it: it waits for the batch before to be on
+  // disk, closes its own batch to newcomers, writes it and syncs once for all.
+  std::mutex forming_mutex_;
+  CommitRequest* forming_first_ = nullptr;  // guarded by forming_mutex_, as are the next three
+  CommitRequest** forming_end_ = &forming_first_;
+  uint32_t forming_batch_ = 1;
+  std::atomic<uint32_t> forming_size_{0};
+  // The last finished batch with an even number, and with an odd one: those who wait for a batch
+  // are not woken for the one before it.
+  std::array<std::atomic<uint32_t>, 2> finished_batch_{};
+  // Known to the leader alone.
+  uint32_t writers_expected_ = 1;
+  std::chrono::nanoseconds gather_limit_{0};
+};
+
+// The owner's side of a log. Destroying it closes the log and discards the outcome.
+class WalHandle {
+ public:
+  ~WalHandle();
+  WalHandle(const WalHandle&) = delete;
+  WalHandle& operator=(const WalHandle&) = delete;
+
+  // What writers share. Their appends fail once the log is closed.
+  const std::shared_ptr<Wal>& wal() const { return wal_; }
+
+  // Syncs and closes the log's files. Closing twice is harmless.
+  Status close();
+
+ private:
+  friend class Wal;
+  explicit WalHandle(std::shared_ptr<Wal> wal) : wal_(std::move(wal)) {}
+  void stop_sync_thread();
+  void run_sync_thread(std::chrono::nanoseconds interval);
+
+  const std::shared_ptr<Wal> wal_;
+  std::mutex mutex_;
+  std::condition_variable stopping_;
+  bool stop_ = false;  // guarded by mutex_
+  korvel::base::Thread sync_thread_;
+};
+
+// Inserts every record of the log at `base_path` that was written whole; missing files are skipped,
+// and a file ends at its first damaged frame. Returns the highest sequence, 0 if there was no
+// record.
+Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table);
+
+// Removes the log's files; failures, missing files included, are ignored.
+void remove_wal_files(const std::string& base_path);
+
+// Appends the log form of one record.
+void append_wal_record(std::string& out, const WriteRecord& record);
+
+// Reads one record, whose key and value point into the reader's bytes. False, with the reader
+// anywhere in it, when there is no complete valid one.
+[[nodiscard]] bool read_wal_record(korvel::base::ByteReader& reader, WriteRecord& out);
+
+}  // namespace peladb
