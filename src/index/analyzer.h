@@ -1,0 +1,86 @@
+// Turns text into the tokens that the index stores and queries match: lower-cased, in some versions
+// stemmed runs of letters and digits. Tokens are stored, so the output of a version never changes.
+//
+// Threads: free functions without shared state; call them from any thread at once.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace korvel::index {
+
+// 2 = classic, 3 = classic + English stemming, 4 = classic + URL runs not indexed, 5 = both. Any
+// other number analyzes like 2; a namespace refuses it when it is created.
+inline constexpr uint32_t ANALYZER_VERSION_DEFAULT = 4;
+
+// `start` and `end` are the token's byte range in the analyzed text, whose length may differ from
+// that of `text`. Positions count from 1 without gaps.
+struct AnalyzedToken {
+  std::string_view text;
+  uint32_t start;
+  uint32_t end;
+  uint32_t position;
+};
+
+// The tokens of one text in text order. Token texts lie in one arena and live as long as the list
+// stays unchanged; clear() keeps the memory for the next text.
+class TokenList {
+ public:
+  size_t size() const { return tokens_.size(); }
+  bool empty() const { return tokens_.empty(); }
+
+  AnalyzedToken operator[](size_t index) const {
+    const Token& token = tokens_[index];
+    return {text(index), token.start, token.end, static_cast<uint32_t>(index + 1)};
+  }
+  std::string_view text(size_t index) const {
+    const uint32_t begin = index == 0 ? 0 : tokens_[index - 1].text_end;
+    return {arena_.data() + begin, tokens_[index].text_end - begin};
+  }
+  uint32_t start(size_t index) const { return tokens_[index].start; }
+  uint32_t end(size_t index) const { return tokens_[index].end; }
+
+  void clear() {
+    tokens_.clear();
+    arena_.clear();
+  }
+
+  // `start` must not be below the end of the last token.
+  void append(std::string_view text, uint32_t start, uint32_t end) {
+    arena_.append(text);
+    tokens_.push_back({start, end, static_cast<uint32_t>(arena_.size())});
+  }
+
+ private:
+  friend class TokenWriter;
+
+  struct Token {
+    uint32_t start;
+    uint32_t end;
+    uint32_t text_end;  // in the arena; the text begins where the previous one ends
+  };
+
+  std::vector<Token> tokens_;
+  std::string arena_;
+};
+
+namespace analyze {
+
+// `text` is UTF-8 of less than 2 GiB. The second form reuses the memory of `out`.
+TokenList analyze(uint32_t version, std::string_view text);
+void analyze(uint32_t version, std::string_view text, TokenList& out);
+
+// A run of bytes in the text that yields no tokens.
+struct UrlRun {
+  uint32_t start;
+  uint32_t end;
+};
+
+// The tokenizer alone: no stemming, and `skip` (ascending, not overlapping) counts as separators.
+void split_tokens(std::string_view text, const std::vector<UrlRun>& skip, TokenList& out);
+
+}  // namespace analyze
+
+}  // namespace korvel::index
