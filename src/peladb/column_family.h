@@ -1,0 +1,256 @@
+// One key space of a database: its configuration and key order, its memtables, its log files and
+// its levels of tables, in a directory of its own.
+//
+// A commit calls wait_for_room(), reserves its sequences, and then calls write_batch(), which
+// appends to the log and then to the memtable. A full memtable is rotated: a new one and a new log
+// take over, the old one goes to the flush queue and becomes a table of level 0.
+//
+// Threads: any, for every function without a remark. Reads take no lock that a writer holds for
+// longer than a few instructions. Locks are taken in the order rotation, gate, state; none is held
+// during I/O but the rotation's own, which only another rotation waits for.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "peladb/column_family_state.h"
+#include "peladb/column_family_stats.h"
+#include "peladb/comparator.h"
+#include "peladb/db_error.h"
+#include "peladb/db_iterator.h"
+#include "peladb/db_shared.h"
+#include "peladb/options.h"
+#include "peladb/striped.h"
+#include "peladb/write_record.h"
+
+namespace peladb {
+
+class InternalIterator;
+class KeyRangeLock;
+class TableReader;
+class TableWriter;
+
+// One partition of the bottom level.
+struct PartitionSummary {
+  std::optional<uint64_t> newest;  // the latest creation time; none when a table lacks its own
+  std::string partition;
+  std::string smallest;
+  std::optional<std::string> tier;  // none when the tables lie in the database directory or apart
+};
+
+// The result of a compaction: tables leave the input and the output level, new ones join the
+// latter.
+struct CompactionEdit {
+  uint32_t input_level = 0;
+  uint32_t output_level = 0;
+  std::set<uint64_t> removed;  // table ids
+  TableList added;
+};
+
+class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
+ public:
+  struct Opened {
+    std::shared_ptr<ColumnFamily> family;
+    uint64_t max_seq;  // the highest sequence in its logs, 0 without records
+  };
+
+  // A family that the MANIFEST lists: takes its tables from there and replays the logs in `dir`.
+  static Result<Opened> open(std::shared_ptr<DbShared> shared, std::string name, std::string dir,
+                             ColumnFamilyConfig config,
+                             std::shared_ptr<const Comparator> comparator,
+                             std::vector<TableMeta> tables);
+  // A new, empty family.
+  static Result<std::shared_ptr<ColumnFamily>> create(std::shared_ptr<DbShared> shared,
+                                                      std::string name, std::string dir,
+                                                      ColumnFamilyConfig config,
+                                                      std::shared_ptr<const Comparator> comparator);
+  ~ColumnFamily();
+
+  // Closes the log; every later write fails. Reads go on for whoever holds a state.
+  void close();
+
+  const std::string& name() const { return name_; }
+  const std::string& dir() const { return dir_; }
+  const ColumnFamilyConfig& config() const { return config_; }
+  const std::shared_ptr<const Comparator>& comparator() const { return comparator_; }
+  const std::shared_ptr<DbShared>& shared() const { return shared_; }
+  uint64_t name_hash() const { return name_hash_; }
+  KeyRangeLock& range_lock() const { return *range_lock_; }
+  ColumnFamilyStats stats() const;
+
+  // Reads. A reader whose sequence is not registered as a snapshot takes the state first and its
+  // sequence afterwards: a compaction may have dropped what an older sequence would need.
+
+  CfStateRef state() const { return state_.load(); }
+
+  // Replaces `value` by the newest version of `key` at or below `read_seq`. NotFound when there is
+  // none, or when it is a deletion or has expired.
+  Status get(const CfState& state, std::string_view key, uint64_t read_seq,
+             std::string& value) const;
+
+  // The sequence of the newest version of `key`, deletions included; 0 when there is none.
+  Result<uint64_t> latest_seq(std::string_view key) const;
+
+  // A scan that is not positioned yet. `own_writes`, the staged writes of a transaction, may be
+  // nullptr; it must live as long as the iterator.
+  DbIterator new_iterator(CfStateRef state, uint64_t read_seq,
+                          std::unique_ptr<InternalIterator> own_writes, Bound lower,
+                          Bound upper) const;
+
+  // Writes.
+
+  // Slows the caller down, or stops it for a while, when flushes or compactions have fallen behind.
+  // Called before sequences are reserved: a stalled owner of sequences would hide all later
+  // commits.
+  Status wait_for_room();
+
+  // Logs the records, then makes them readable. Waits only for a rotation under way. After a
+  // failure none of them is readable.
+  Status write_batch(std::span<const WriteRecord> records);
+
+  // Hands a full memtable to the flush queue; with `force` also one that is not full. An empty one
+  // stays. When no new log can be created everything stays as it is, and the next write tries
+  // again.
+  void rotate_memtable(bool force);
+
+  // Lets stalled writers look again; for whoever sets DbShared::closing or trips the latch.
+  void wake_writers();
+
+  // Flushing and level 0.
+
+  // Writes the memtable as the newest table of level 0 and takes it out of the memtables. The flush
+  // queue calls it for one memtable at a time, oldest first. After an error the memtable stays.
+  Status flush_immutable(const std::shared_ptr<ImmutableMemtable>& memtable, uint64_t table_id);
+  // Deletes the logs of a flushed memtable: only once a MANIFEST that lists its table is on disk.
+  void remove_logs(ImmutableMemtable& memtable);
+
+  // A writer for table `table_id` of this family, for entries that will go to level 0.
+  Result<std::unique_ptr<TableWriter>> new_table_writer(uint64_t table_id,
+                                                        uint64_t expected_entries) const;
+  // Ends the writer; the table is durable and belongs to no level yet.
+  Result<TableRef> finish_table(TableWriter& writer, uint64_t table_id) const;
+  // Deletes what an abandoned writer or a table that never was installed left behind.
+  void remove_table_files(uint64_t table_id) const;
+  // Puts each table in front of level 0 in turn, all in one step for readers.
+  void install_level0(const TableList& tables);
+  size_t level0_count() const { return state()->level(0).size(); }
+
+  // Tables.
+
+  // The handle of a table that exists, wherever its tier is.
+  TableRef make_table(TableMeta meta) const;
+  std::string table_path(const TableMeta& meta) const;
+  // Every table, level 0 first, each level in its order.
+  std::vector<TableMeta> table_metas() const;
+  // Number of tables and their bytes, for each level.
+  std::vector<std::pair<uint64_t, uint64_t>> level_stats() const;
+  ColumnFamilyConfig config_snapshot() const { return config_; }
+  // InvalidArgs when the family's derived scheme is not registered.
+  Result<PartitionScheme> partition_scheme() const;
+
+  // Levels, as compaction sees them. Tables that another database published are left out: they are
+  // never rewritten and never deleted. Levels that don't exist are empty.
+
+  TableList own_tables(uint32_t level) const;
+  uint64_t level_bytes(uint32_t level) const;
+  // The own tables of `source` and those of `target` that overlap them; nothing when one of the
+  // latter belongs to another database.
+  TableList pick_inputs(uint32_t source, uint32_t target) const;
+  // Appends the own tables of `level` that overlap [low, high]; true when it met a foreign one.
+  bool collect_overlapping(uint32_t level, std::string_view low, std::string_view high,
+                           TableList& out) const;
+  void apply_compaction(const CompactionEdit& edit);
+  // Takes the oldest tables out of level 0 while it holds more than `max_bytes`, and those older
+  // than `max_age`; 0 means no limit. Returns them.
+  TableList fifo_drop(uint64_t max_bytes, Duration max_age);
+  // Recomputes what compaction owes, which write flow control looks at.
+  void update_compaction_debt();
+
+  // The bottom level and its partitions.
+
+  uint32_t bottom_level() const;
+  std::vector<PartitionSummary> bottom_partitions() const;
+  TableList partition_tables(std::string_view partition) const;
+  bool bottom_overlaps(std::string_view low, std::string_view high) const;
+  void add_to_bottom(TableRef table);
+  // Each table takes the place of the one with its id, or is added.
+  void replace_in_bottom(const TableList& tables);
+
+  // What compaction keeps from one run to the next.
+  struct CompactionProgress {
+    std::mutex running;  // held by manual and first-in-first-out runs
+    std::mutex cursors_mutex;
+    std::map<uint32_t, std::string> cursors;  // by level: the largest key last picked there
+    std::atomic<uint64_t> completed{0};
+  };
+  CompactionProgress& compaction() const { return compaction_; }
+
+ private:
+  struct Log;
+
+  ColumnFamily(std::shared_ptr<DbShared> shared, std::string name, std::string dir,
+               ColumnFamilyConfig config, std::shared_ptr<const Comparator> comparator,
+               CfState state);
+
+  // Publishes a copy of the state after `edit` changed it.
+  void edit_state(const std::function<void(CfState&)>& edit);
+  // The same for one level, which is created when it doesn't exist.
+  void edit_level(uint32_t level, const std::function<void(TableList&)>& edit);
+  void sort_by_smallest(TableList& tables) const;
+
+  Result<std::unique_ptr<WalHandle>> create_log(uint64_t number) const;
+  std::string log_path(uint64_t number) const;
+  void enter_writer();
+  void leave_writer();
+  // Keeps writers out and waits for those inside.
+  void shut_gate();
+  void open_gate();
+  bool has_room() const;
+
+  const std::shared_ptr<DbShared> shared_;
+  const std::string name_;
+  const std::string dir_;
+  const ColumnFamilyConfig config_;
+  const std::shared_ptr<const Comparator> comparator_;
+  const std::shared_ptr<KeyRangeLock> range_lock_;
+  const uint64_t name_hash_;
+
+  std::mutex state_mutex_;  // one publication at a time
+  StripedRef<CfState> state_;
+  std::atomic<uint64_t> immutable_count_{0};  // as published
+
+  // Writers between enter_writer() and leave_writer(), and a bit that keeps new ones out. The
+  // fields below change only while the gate is shut and nobody is inside, so writers read them
+  // without a lock.
+  alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> gate_{0};
+  std::shared_ptr<MemTable> active_;
+  std::unique_ptr<WalHandle> wal_;      // none in a read-only database and after close()
+  std::vector<std::string> wal_paths_;  // every log that may hold records of `active_`
+  uint64_t wal_number_ = 0;
+
+  std::mutex rotation_mutex_;  // held for a whole rotation
+  std::mutex gate_mutex_;      // only for waiting on gate_changed_
+  std::condition_variable gate_changed_;
+
+  std::atomic<uint64_t> pending_compaction_bytes_{0};
+  mutable CompactionProgress compaction_;
+
+  std::atomic<uint64_t> flush_count_{0};
+  mutable StripedCounter get_count_;
+  mutable StripedCounter bloom_negative_count_;
+  mutable StripedCounter table_probe_count_;
+};
+
+}  // namespace peladb

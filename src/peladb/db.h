@@ -1,0 +1,168 @@
+// The embedded storage engine: ordered key spaces (column families) with transactions, snapshots, a
+// write-ahead log and background compaction, in one directory.
+//
+//   KORVEL_TRY(db, peladb::Db::open(peladb::Options("/data/engine")));
+//   KORVEL_TRY(families, db->create_column_families({{"docs", {}}}));
+//   peladb::Txn txn = db->begin_txn(peladb::IsolationLevel::Snapshot);
+//   KORVEL_TRY_VOID(txn.put(families[0], "key", "value"));
+//   KORVEL_TRY_VOID(txn.commit());
+//
+// With options.h, db_error.h, comparator.h, table_meta.h and ingestion.h this is all that users of
+// the engine include.
+//
+// Threads: a Db and its column families may be used by any number of threads; a Txn, a DbIterator
+// and an Ingestion by one at a time.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "peladb/column_family_stats.h"
+#include "peladb/db_error.h"
+#include "peladb/db_iterator.h"
+#include "peladb/duration.h"
+#include "peladb/options.h"
+
+namespace peladb {
+
+class ColumnFamily;
+class Ingestion;
+struct DbCore;
+
+using ColumnFamilyRef = std::shared_ptr<ColumnFamily>;
+
+enum class IsolationLevel : uint8_t {
+  ReadUncommitted = 0,  // as ReadCommitted
+  ReadCommitted = 1,    // every read sees the newest committed state
+  RepeatableRead = 2,   // all reads see the state at the beginning
+  Snapshot = 3,         // and the commit fails when a written key was changed since
+  Serializable = 4,     // and when a key read with get() was changed since
+};
+
+// Reads and writes that are committed together. Writes are staged in memory; the transaction's own
+// reads see them at once, others after commit().
+class Txn {
+ public:
+  Txn(Txn&&) noexcept;
+  Txn& operator=(Txn&&) noexcept;
+  // An open transaction is rolled back.
+  ~Txn();
+
+  // NotFound for an absent, deleted or expired key.
+  Result<std::string> get(const ColumnFamilyRef& family, std::string_view key);
+  // The same into a buffer that the caller reuses.
+  Status get(const ColumnFamilyRef& family, std::string_view key, std::string& value);
+
+  Status put(const ColumnFamilyRef& family, std::string_view key, std::string_view value,
+             Duration ttl = {});
+  // Stages a write as it is: a deletion has `tombstone` set and no value. `expiry` is wall-clock
+  // nanoseconds since the Unix epoch, 0 = never.
+  void stage_write(const ColumnFamilyRef& family, std::string_view key, std::string_view value,
+                   int64_t expiry = 0, bool tombstone = false, bool spare = false);
+
+  // A scan that is not positioned yet; it sees the writes staged so far. It may outlive the
+  // transaction.
+  DbIterator range(const ColumnFamilyRef& family, Bound lower, Bound upper);
+
+  // Conflict when the isolation level forbids it; nothing is written then.
+  Status commit();
+  // Succeeds also for a transaction that is finished already.
+  Status rollback();
+
+ private:
+  friend class Db;
+
+  struct WriteEntry {
+    uint64_t key_offset;  // in write_buffer_
+    uint64_t key_len;
+    uint64_t value_offset;
+    uint64_t value_len;
+    int64_t expiry;
+    ColumnFamilyRef family;
+    bool tombstone;
+    bool spare;
+  };
+
+  Txn(std::shared_ptr<DbCore> db, IsolationLevel isolation);
+
+  std::shared_ptr<DbCore> db_;
+  IsolationLevel isolation_;
+  uint64_t snapshot_seq_ = 0;
+  bool snapshot_registered_ = false;
+  bool finished_ = false;
+  std::string write_buffer_;  // staged keys and values back to back
+  std::vector<WriteEntry> entries_;
+  // Only at Serializable: the keys read from each family.
+  std::unordered_map<ColumnFamilyRef, std::unordered_set<std::string>> read_set_;
+};
+
+struct TableStats {
+  uint64_t column_families = 0;
+  uint64_t tables = 0;
+  uint64_t table_bytes = 0;
+  uint64_t block_cache_hits = 0;
+  uint64_t block_cache_misses = 0;
+};
+
+// The tables of one partition in a family's bottom level.
+struct TableInfo {
+  std::string partition;
+  std::string smallest;             // the first key
+  std::optional<std::string> tier;  // none when they lie in the database directory or apart
+};
+
+// A handle on an open database. The database closes when the last reference to the handle goes;
+// transactions and iterators that are still there keep reading, but can't commit any more.
+class Db {
+ public:
+  static Result<std::shared_ptr<Db>> open(Options options);
+  ~Db();
+  Db(const Db&) = delete;
+  Db& operator=(const Db&) = delete;
+
+  // Flushes everything, stops the workers and releases the directory. A second call does nothing.
+  Status close();
+
+  // Creates all of them or reports why not; the handles come back in the order given.
+  Result<std::vector<ColumnFamilyRef>> create_column_families(
+      std::vector<std::pair<std::string, ColumnFamilyConfig>> families);
+  // nullptr when no family has that name.
+  ColumnFamilyRef cf_handle(std::string_view name) const;
+  std::optional<ColumnFamilyConfig> cf_config(std::string_view name) const;
+
+  Txn begin_txn(IsolationLevel isolation);
+
+  // One read, one write: each is a transaction at ReadCommitted.
+  Result<std::string> get(const ColumnFamilyRef& family, std::string_view key);
+  Status get(const ColumnFamilyRef& family, std::string_view key, std::string& value);
+  Status put(const ColumnFamilyRef& family, std::string_view key, std::string_view value,
+             Duration ttl = {});
+  Status remove(const ColumnFamilyRef& family, std::string_view key);
+
+  // The entries of an ingestion must come sorted; see ingestion.h.
+  Result<Ingestion> begin_ingestion(const ColumnFamilyRef& family);
+
+  // Writes the family's memtable as a table and waits until no flush of the database is left.
+  Status flush_column_family(const ColumnFamilyRef& family);
+  // Merges every level of the family into the last one.
+  Status compact_column_family(const ColumnFamilyRef& family);
+
+  TableStats table_stats() const;
+  ColumnFamilyStats column_family_stats(const ColumnFamilyRef& family) const;
+  // One entry a partition, sorted by its name.
+  std::vector<TableInfo> list_tables(const ColumnFamilyRef& family) const;
+
+ private:
+  explicit Db(std::shared_ptr<DbCore> core);
+
+  std::shared_ptr<DbCore> core_;
+};
+
+}  // namespace peladb
