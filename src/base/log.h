@@ -9,12 +9,12 @@
 #include <atomic>
 #include <concepts>
 #include <cstdint>
-#include <cstdio>
 #include <initializer_list>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include <fmt/core.h>
 
@@ -40,19 +40,35 @@ struct LogField {
       : name(name), value(static_cast<uint64_t>(number)) {}
 };
 
-struct LogOptions {
-  // Comma-separated directives: a level for everything, or "module=level". The longest module
-  // prefix that matches an event decides. An unreadable one is skipped and named on stderr.
-  std::string filter = "info";
-  std::FILE* destination = stderr;
+// Which events are written: comma-separated directives, each a level for everything or
+// "module=level". The longest module name that an event's module begins with decides.
+class LogFilter {
+ public:
+  // Unreadable directives are left out and, where `refused` is given, appended to it.
+  static LogFilter parse(std::string_view text, std::vector<std::string>* refused = nullptr);
+
+  bool allows(LogLevel level, std::string_view module) const;
+  // The lowest level that any module lets through.
+  LogLevel lowest() const;
+
+ private:
+  struct Directive {
+    std::string module;
+    LogLevel level;
+  };
+  // The longest module names first; the level for everything has an empty one.
+  std::vector<Directive> directives_;
 };
 
-// Colours are used unless the environment variable NO_COLOR is set and not empty. A later call
-// replaces the options; calls must not race with one another.
-void start_logging(const LogOptions& options);
+enum class LogDestination : uint8_t { Stderr, Stdout };
+
+// Starts writing events, one line each. Colours are used unless the environment variable NO_COLOR
+// is set and not empty. The first call decides for the life of the process; later ones change
+// nothing.
+void start_logging(LogFilter filter, LogDestination destination = LogDestination::Stderr);
 
 namespace detail {
-// The most talkative level that any module has.
+// The lowest level that any module lets through; Off until logging starts.
 inline std::atomic<LogLevel> log_threshold{LogLevel::Off};
 }  // namespace detail
 
@@ -63,6 +79,7 @@ inline bool log_enabled(LogLevel level, std::string_view module) {
          log_enabled_for(level, module);
 }
 
+// Writes the event if its level is enabled for the module.
 void log_event(LogLevel level, std::string_view module, std::string_view message,
                std::initializer_list<LogField> fields = {});
 

@@ -1,0 +1,142 @@
+#include "base/log.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+
+#include <spdlog/logger.h>
+#include <spdlog/pattern_formatter.h>
+#include <spdlog/sinks/ansicolor_sink.h>
+
+#include "base/text.h"
+
+namespace korvel::base {
+
+namespace {
+
+struct Logging {
+  LogFilter filter;
+  std::unique_ptr<spdlog::logger> logger;
+};
+
+// Set once and never freed: threads may log until the process is gone.
+std::atomic<const Logging*> logging{nullptr};
+
+constexpr std::string_view LEVEL_NAMES[] = {"trace", "debug", "info", "warn", "error", "off"};
+
+std::optional<LogLevel> level_named(std::string_view name) {
+  for (size_t i = 0; i < std::size(LEVEL_NAMES); ++i)
+    if (LEVEL_NAMES[i] == name) return static_cast<LogLevel>(i);
+  return std::nullopt;
+}
+
+spdlog::level::level_enum spdlog_level(LogLevel level) {
+  switch (level) {
+    case LogLevel::Trace:
+      return spdlog::level::trace;
+    case LogLevel::Debug:
+      return spdlog::level::debug;
+    case LogLevel::Info:
+      return spdlog::level::info;
+    case LogLevel::Warn:
+      return spdlog::level::warn;
+    case LogLevel::Error:
+      return spdlog::level::err;
+    case LogLevel::Off:
+      break;
+  }
+  return spdlog::level::off;
+}
+
+std::string_view trimmed(std::string_view text) {
+  while (!text.empty() && text.front() == ' ') text.remove_prefix(1);
+  while (!text.empty() && text.back() == ' ') text.remove_suffix(1);
+  return text;
+}
+
+struct ValueText {
+  std::string operator()(std::string_view text) const { return quoted(text); }
+  std::string operator()(bool flag) const { return flag ? "true" : "false"; }
+  std::string operator()(double number) const { return display_number(number); }
+  std::string operator()(int64_t number) const { return std::to_string(number); }
+  std::string operator()(uint64_t number) const { return std::to_string(number); }
+};
+
+}  // namespace
+
+LogFilter LogFilter::parse(std::string_view text, std::vector<std::string>* refused) {
+  LogFilter filter;
+  while (!text.empty()) {
+    const size_t comma = text.find(',');
+    const std::string_view item = trimmed(text.substr(0, comma));
+    text.remove_prefix(comma == std::string_view::npos ? text.size() : comma + 1);
+    if (item.empty()) continue;
+
+    const size_t equals = item.find('=');
+    const bool for_module = equals != std::string_view::npos;
+    const std::string_view module = for_module ? item.substr(0, equals) : std::string_view();
+    const auto level = level_named(for_module ? item.substr(equals + 1) : item);
+    if (!level || (for_module && module.empty())) {
+      if (refused != nullptr) refused->emplace_back(item);
+      continue;
+    }
+    // A later directive replaces an earlier one for the same module.
+    std::erase_if(filter.directives_, [&](const Directive& one) { return one.module == module; });
+    filter.directives_.push_back({std::string(module), *level});
+  }
+  std::ranges::stable_sort(filter.directives_, std::ranges::greater(),
+                           [](const Directive& one) { return one.module.size(); });
+  return filter;
+}
+
+bool LogFilter::allows(LogLevel level, std::string_view module) const {
+  for (const Directive& one : directives_)
+    if (module.starts_with(one.module)) return level >= one.level && level != LogLevel::Off;
+  return false;
+}
+
+LogLevel LogFilter::lowest() const {
+  LogLevel lowest = LogLevel::Off;
+  for (const Directive& one : directives_) lowest = std::min(lowest, one.level);
+  return lowest;
+}
+
+void start_logging(LogFilter filter, LogDestination destination) {
+  const char* no_color = std::getenv("NO_COLOR");
+  const auto colors = no_color == nullptr || *no_color == '\0' ? spdlog::color_mode::always
+                                                               : spdlog::color_mode::never;
+  std::shared_ptr<spdlog::sinks::sink> sink;
+  if (destination == LogDestination::Stdout)
+    sink = std::make_shared<spdlog::sinks::ansicolor_stdout_sink_mt>(colors);
+  else
+    sink = std::make_shared<spdlog::sinks::ansicolor_stderr_sink_mt>(colors);
+  auto logger = std::make_unique<spdlog::logger>("korvel", std::move(sink));
+  logger->set_level(spdlog::level::trace);
+  logger->set_formatter(std::make_unique<spdlog::pattern_formatter>(
+      "%Y-%m-%dT%H:%M:%S.%fZ %^%7l%$ %v", spdlog::pattern_time_type::utc));
+
+  const LogLevel lowest = filter.lowest();
+  auto started = std::make_unique<Logging>(Logging{std::move(filter), std::move(logger)});
+  const Logging* none = nullptr;
+  if (!logging.compare_exchange_strong(none, started.get())) return;
+  started.release();  // NOLINT: kept for the life of the process
+  detail::log_threshold.store(lowest, std::memory_order_release);
+}
+
+bool log_enabled_for(LogLevel level, std::string_view module) {
+  const Logging* const started = logging.load(std::memory_order_acquire);
+  return started != nullptr && started->filter.allows(level, module);
+}
+
+void log_event(LogLevel level, std::string_view module, std::string_view message,
+               std::initializer_list<LogField> fields) {
+  if (!log_enabled(level, module)) return;
+  std::string line;
+  line.append(module).append(": ").append(message);
+  for (const LogField& field : fields)
+    line.append(" ").append(field.name).append("=").append(std::visit(ValueText(), field.value));
+  logging.load(std::memory_order_acquire)->logger->log(spdlog_level(level), line);
+}
+
+}  // namespace korvel::base

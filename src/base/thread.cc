@@ -1,0 +1,72 @@
+#include "base/thread.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <exception>
+
+#include <sched.h>
+
+#include "base/file.h"
+
+namespace korvel::base {
+
+size_t available_cpus() {
+  cpu_set_t allowed;
+  if (sched_getaffinity(0, sizeof(allowed), &allowed) != 0) return 1;
+  return static_cast<size_t>(std::max(CPU_COUNT(&allowed), 1));
+}
+
+bool run_reported(const char* name, FunctionRef<void()> task) noexcept {
+  try {
+    task();
+    return true;
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "korvel: %s ended by an exception: %s\n", name, error.what());
+  } catch (...) {
+    std::fprintf(stderr, "korvel: %s ended by an exception of unknown type\n", name);
+  }
+  return false;
+}
+
+Thread& Thread::operator=(Thread&& other) noexcept {
+  if (this != &other) {
+    join();
+    handle_ = other.handle_;
+    joinable_ = std::exchange(other.joinable_, false);
+  }
+  return *this;
+}
+
+void Thread::join() {
+  if (!std::exchange(joinable_, false)) return;
+  if (pthread_equal(handle_, pthread_self()))
+    pthread_detach(handle_);
+  else
+    pthread_join(handle_, nullptr);
+}
+
+std::expected<Thread, std::string> Thread::launch(std::unique_ptr<Body> body) {
+  Thread thread;
+  const int code = pthread_create(&thread.handle_, nullptr, enter, body.get());
+  if (code != 0) return std::unexpected(IoError{code}.message());
+  body.release();  // NOLINT: enter() owns it now
+  thread.joinable_ = true;
+  return thread;
+}
+
+void* Thread::enter(void* body) {
+  std::unique_ptr<Body> owned(static_cast<Body*>(body));
+  const char* const name = owned->name;
+  char short_name[16] = {};
+  std::strncpy(short_name, name, sizeof(short_name) - 1);
+  pthread_setname_np(pthread_self(), short_name);
+  // What the task captured is released under the same protection as it ran.
+  run_reported(name, [&] {
+    owned->run();
+    owned.reset();
+  });
+  return nullptr;
+}
+
+}  // namespace korvel::base
