@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "algebra/window_stream.h"
 
@@ -23,7 +24,6 @@ class BufferedStream final : public WindowStream {
  private:
   std::unique_ptr<WindowStream> inner_;
   WindowBuffer buffer_;
-  std::vector<Capture> captures_;
   uint16_t capture_id_;
 };
 

@@ -51,8 +51,8 @@ class PostingListBuilder {
 
   // Within a document drops positions equal to 0, sorts the rest and removes duplicates; drops
   // postings left empty; orders them by docno and keeps the first of each document. Does nothing to
-  // lists that are in order already.
-  void normalize();
+  // lists that are in order already. Returns the number of postings left.
+  size_t normalize();
 
   size_t size() const { return docnos_.size(); }
   PostingList view() const { return {docnos_, offsets_, positions_}; }

@@ -45,10 +45,10 @@ struct PositionWindow {
 
 // All windows of one document in flat arrays; a view into the stream that delivered it.
 struct WindowList {
-  std::span<const uint32_t> starts;   // strictly ascending, from 1
-  std::span<const uint32_t> lengths;  // one a window; empty when every window is one position wide
-  std::span<const uint32_t> capture_ends;  // one a window; empty when no window carries captures
-  std::span<const Capture> captures;       // those of window i end before capture_ends[i]
+  std::span<const uint32_t> starts = {};        // strictly ascending, from 1
+  std::span<const uint32_t> lengths = {};       // empty when every window is one position wide
+  std::span<const uint32_t> capture_ends = {};  // empty when no window carries captures
+  std::span<const Capture> captures = {};       // those of window i end before capture_ends[i]
 
   size_t size() const { return starts.size(); }
   bool empty() const { return starts.empty(); }
@@ -73,14 +73,17 @@ class WindowBuffer {
   // `start` must be above the last one appended.
   void append(uint32_t start, uint32_t len, std::span<const Capture> captures = {});
 
+  // Records one more capture in the window appended last.
+  void add_capture(const Capture& capture);
+
   size_t size() const { return starts_.size(); }
   bool empty() const { return starts_.empty(); }
   WindowList view() const { return {starts_, lengths_, capture_ends_, captures_}; }
 
  private:
   std::vector<uint32_t> starts_;
-  std::vector<uint32_t> lengths_;
-  std::vector<uint32_t> capture_ends_;  // filled from the first window with captures on
+  std::vector<uint32_t> lengths_;       // filled from the first window wider than a position on
+  std::vector<uint32_t> capture_ends_;  // filled from the first capture on
   std::vector<Capture> captures_;
 };
 

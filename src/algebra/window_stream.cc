@@ -1,0 +1,37 @@
+#include "algebra/window_stream.h"
+
+#include <algorithm>
+
+#include "algebra/gallop.h"
+
+namespace korvel::algebra {
+
+void WindowBuffer::clear() {
+  starts_.clear();
+  lengths_.clear();
+  capture_ends_.clear();
+  captures_.clear();
+}
+
+void WindowBuffer::append(uint32_t start, uint32_t len, std::span<const Capture> captures) {
+  if (len != 1 && lengths_.empty()) lengths_.assign(starts_.size(), 1);
+  if (len != 1 || !lengths_.empty()) lengths_.push_back(len);
+  starts_.push_back(start);
+  if (!capture_ends_.empty()) capture_ends_.push_back(static_cast<uint32_t>(captures_.size()));
+  for (const Capture& capture : captures) add_capture(capture);
+}
+
+void WindowBuffer::add_capture(const Capture& capture) {
+  if (capture_ends_.empty()) capture_ends_.assign(starts_.size(), 0);
+  captures_.push_back(capture);
+  capture_ends_.back() = static_cast<uint32_t>(captures_.size());
+}
+
+uint32_t WindowStream::advance_window(uint32_t min_start) {
+  const auto starts = windows().starts;
+  cursor_ = gallop(starts, cursor_, min_start);
+  advanced_ = cursor_ < starts.size();
+  return advanced_ ? starts[cursor_] : NO_POSITION;
+}
+
+}  // namespace korvel::algebra
