@@ -9,6 +9,10 @@
 #include <string>
 #include <string_view>
 
+namespace korvel::base {
+struct IoError;
+}
+
 namespace peladb {
 
 class DbError {
@@ -32,6 +36,9 @@ class DbError {
   };
 
   DbError(Kind kind, std::string message) : kind_(kind), message_(std::move(message)) {}
+
+  // Io; implicit, so that KORVEL_TRY hands the failures of base/file.h on.
+  DbError(const korvel::base::IoError& error);  // NOLINT
 
   static DbError memory(std::string message) { return {Kind::Memory, std::move(message)}; }
   static DbError invalid_args(std::string message) {
