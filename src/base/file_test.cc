@@ -1,0 +1,92 @@
+#include "base/file.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/log.h"
+#include "base/temp_dir.h"
+
+namespace korvel::base {
+namespace {
+
+TEST(File, ReplacedFilesHoldTheNewContentAndLeaveNothingBeside) {
+  const TempDir directory;
+  const std::string path = directory.file("state");
+  const std::string large(300'000, 'x');
+  for (const std::string& content : {std::string("one"), large, std::string()}) {
+    ASSERT_TRUE(replace_file(path, content));
+    EXPECT_EQ(read_file(path), content);
+    EXPECT_NE(::access((path + ".tmp").c_str(), F_OK), 0);
+  }
+}
+
+TEST(File, ErrorsCarryTheSystemsText) {
+  const TempDir directory;
+  const auto missing = read_file(directory.file("missing"));
+  ASSERT_FALSE(missing);
+  EXPECT_EQ(missing.error().message(), "No such file or directory (os error 2)");
+  EXPECT_FALSE(read_file(directory.path()));
+
+  // The target is a directory that is not empty: the rename fails and the old state stays.
+  ASSERT_EQ(::mkdir(directory.file("taken").c_str(), 0755), 0);
+  ASSERT_TRUE(replace_file(directory.file("taken/inner"), "kept"));
+  EXPECT_FALSE(replace_file(directory.file("taken"), "new"));
+  EXPECT_EQ(read_file(directory.file("taken/inner")), "kept");
+  EXPECT_NE(::access(directory.file("taken.tmp").c_str(), F_OK), 0);
+}
+
+TEST(File, ReadsFewerBytesOnlyAtTheEnd) {
+  const TempDir directory;
+  const auto file = File::open(directory.file("data"), O_RDWR | O_CREAT);
+  ASSERT_TRUE(file);
+  ASSERT_TRUE(file->write_at(2, "cdef"));
+  ASSERT_TRUE(file->write("ab"));
+  EXPECT_EQ(file->size(), 6u);
+  char bytes[4];
+  EXPECT_EQ(file->read_at(1, bytes, 4), 4u);
+  EXPECT_EQ(std::string_view(bytes, 4), "bcde");
+  EXPECT_EQ(file->read_at(4, bytes, 4), 2u);
+  EXPECT_EQ(file->read_at(100, bytes, 4), 0u);
+}
+
+TEST(File, ParentDirectories) {
+  EXPECT_EQ(parent_directory("a/b/c"), "a/b");
+  EXPECT_EQ(parent_directory("/a"), "/");
+  EXPECT_EQ(parent_directory("a"), ".");
+}
+
+TEST(LogFilter, TheLongestMatchingModuleDecides) {
+  std::vector<std::string> refused;
+  const LogFilter filter =
+      LogFilter::parse("warn, storage=debug,storage.merge=off,loud,=info,x=9", &refused);
+  EXPECT_EQ(refused, (std::vector<std::string>{"loud", "=info", "x=9"}));
+  EXPECT_TRUE(filter.allows(LogLevel::Warn, "server"));
+  EXPECT_FALSE(filter.allows(LogLevel::Info, "server"));
+  EXPECT_TRUE(filter.allows(LogLevel::Debug, "storage"));
+  EXPECT_FALSE(filter.allows(LogLevel::Error, "storage.merge"));
+  EXPECT_EQ(filter.lowest(), LogLevel::Debug);
+  EXPECT_FALSE(LogFilter::parse("").allows(LogLevel::Error, "server"));
+}
+
+TEST(Log, WritesOneLineAnEventOnceStarted) {
+  ::setenv("NO_COLOR", "1", 1);
+  testing::internal::CaptureStderr();
+  log_error("server", "before the start");
+  start_logging(LogFilter::parse("info"));
+  start_logging(LogFilter::parse("trace"));
+  log_event(LogLevel::Warn, "storage", "segment {} is unreadable",
+            {{"segment", "a \"b\""}, {"attempt", 3}, {"final", false}, {"share", 0.5}});
+  log_info("server", "opened {} segments", 7);
+  log_debug("server", "not shown");
+  const std::string lines = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(lines, testing::MatchesRegex(
+                         "[-0-9]+T[:.0-9]+Z warning storage: segment \\{\\} is unreadable "
+                         "segment=\"a \\\\\"b\\\\\"\" attempt=3 final=false share=0.5\n"
+                         "[-0-9]+T[:.0-9]+Z +info server: opened 7 segments\n"));
+}
+
+}  // namespace
+}  // namespace korvel::base
