@@ -11,6 +11,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -57,12 +58,14 @@ class Wal {
   friend class WalHandle;
 
   struct Stripe {
-    std::mutex mutex;
-    korvel::base::File file;  // closed once the log is; guarded by the mutex
-    uint64_t good_end = 0;    // where the last whole frame ends; guarded by the mutex
+    std::mutex mutex;         // guards the rest
+    korvel::base::File file;  // not open once the log is closed
+    uint64_t good_end = 0;    // where the last acknowledged frame ends
+    bool damaged = false;     // something may stand behind good_end that replay stops at
   };
 
-  // A writer's frame in the batch that forms; lives on the writer's stack until the batch is done.
+  // A writer's frame in the batch that forms. It lives on the writer's stack until the batch is
+  // done.
   struct CommitRequest {
     std::string_view frame;
     CommitRequest* next = nullptr;
@@ -72,19 +75,21 @@ class Wal {
   Wal(SyncMode sync_mode, std::shared_ptr<FailStopLatch> latch,
       std::shared_ptr<std::atomic<uint64_t>> sync_counter);
 
-  Status open_stripe(Stripe& stripe, const std::string& path);
-  std::span<Stripe> stripes() { return {stripes_.data(), sync_mode_ == SyncMode::Full ? 1U : 4U}; }
-
-  Status append_to_stripe(std::string_view frame);
-  Status commit_in_group(std::string_view frame);
-  void await_batch(uint32_t batch);
-  void gather_writers();
-  int32_t write_batch(const CommitRequest* first);
-  void cut_back(Stripe& stripe);
-  void sync_dirty_stripes();
+  size_t stripe_count() const { return sync_mode_ == SyncMode::Full ? 1 : STRIPES_MAX; }
+  Status open_stripes(const std::string& base_path);
   Status close();
 
-  void poison(std::string message);
+  Status append_to_stripe(std::string_view frame);
+  void cut_back(Stripe& stripe);
+  void sync_dirty_stripes();
+
+  Status commit_in_group(std::string_view frame);
+  void await_batch(uint32_t batch) const;
+  void gather_writers();
+  int32_t write_and_sync(const CommitRequest* first);
+  static bool write_frames(const korvel::base::File& file, const CommitRequest* first);
+
+  void poison(std::string_view what, korvel::base::IoError error);
   void count_sync();
 
   const SyncMode sync_mode_;
@@ -94,19 +99,19 @@ class Wal {
   std::atomic<uint64_t> bytes_written_{0};
   std::atomic<bool> dirty_{false};  // something was written since the last interval sync
 
-  // Group commit. The first writer of a batch leads it: it waits for the batch before to be on
-  // disk, closes its own batch to newcomers, writes it and syncs once for all.
-  std::mutex forming_mutex_;
-  CommitRequest* forming_first_ = nullptr;  // guarded by forming_mutex_, as are the next three
+  // Group commit. The first writer of a batch leads it: it waits until the batch before is on disk,
+  // closes its own to newcomers, writes it and syncs once for all.
+  std::mutex forming_mutex_;  // guards the next three
+  CommitRequest* forming_first_ = nullptr;
   CommitRequest** forming_end_ = &forming_first_;
   uint32_t forming_batch_ = 1;
   std::atomic<uint32_t> forming_size_{0};
-  // The last finished batch with an even number, and with an odd one: those who wait for a batch
-  // are not woken for the one before it.
+  // The number of the last finished batch, apart for even and odd ones: a batch wakes its own
+  // writers and the next leader, and nobody else.
   std::array<std::atomic<uint32_t>, 2> finished_batch_{};
-  // Known to the leader alone.
+  // Only leaders touch these, one after the other.
   uint32_t writers_expected_ = 1;
-  std::chrono::nanoseconds gather_limit_{0};
+  std::chrono::nanoseconds patience_{0};
 };
 
 // The owner's side of a log. Destroying it closes the log and discards the outcome.
@@ -125,8 +130,8 @@ class WalHandle {
  private:
   friend class Wal;
   explicit WalHandle(std::shared_ptr<Wal> wal) : wal_(std::move(wal)) {}
+  Status start_sync_thread(std::chrono::nanoseconds interval);
   void stop_sync_thread();
-  void run_sync_thread(std::chrono::nanoseconds interval);
 
   const std::shared_ptr<Wal> wal_;
   std::mutex mutex_;
@@ -143,11 +148,8 @@ Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table);
 // Removes the log's files; failures, missing files included, are ignored.
 void remove_wal_files(const std::string& base_path);
 
-// Appends the log form of one record.
-void append_wal_record(std::string& out, const WriteRecord& record);
-
-// Reads one record, whose key and value point into the reader's bytes. False, with the reader
-// anywhere in it, when there is no complete valid one.
-[[nodiscard]] bool read_wal_record(korvel::base::ByteReader& reader, WriteRecord& out);
+// Reads one record, whose key and value point into the reader's bytes. False when the bytes do not
+// start with a complete valid one; the reader then stands anywhere in it.
+[[nodiscard]] bool decode_wal_record(korvel::base::ByteReader& reader, WriteRecord& out);
 
 }  // namespace peladb

@@ -1,0 +1,322 @@
+#include "peladb/write_ahead_log.h"
+
+#include <algorithm>
+#include <limits>
+#include <thread>
+#include <utility>
+
+#include <fcntl.h>
+#include <fmt/core.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include "base/hash.h"
+#include "base/result.h"
+
+namespace peladb {
+
+namespace {
+
+using korvel::base::File;
+using korvel::base::IoError;
+using std::chrono::steady_clock;
+
+constexpr size_t FRAME_HEADER_BYTES = 8;
+constexpr size_t PAYLOAD_BYTES_MAX = std::numeric_limits<uint32_t>::max();
+// Buffers of larger frames are given back after the append.
+constexpr size_t KEPT_BUFFER_BYTES = size_t{1} << 20;
+constexpr auto DEFAULT_SYNC_INTERVAL = std::chrono::milliseconds(128);
+
+// What a leader hands to the writers of its batch: see DbError::from_status().
+constexpr int32_t STATUS_IO = -4;
+constexpr int32_t STATUS_CLOSED = -10;
+
+// Flags and four varints, then key and value.
+size_t record_bytes_max(const WriteRecord& record) {
+  return 1 + 4 * korvel::base::VARINT_BYTES_MAX + record.key.size() + record.value.size();
+}
+
+char* store_record(char* to, const WriteRecord& record) {
+  *to++ = static_cast<char>(record.flags());
+  to += korvel::base::store_varint(to, record.key.size());
+  to += korvel::base::store_varint(to, record.value.size());
+  to += korvel::base::store_varint(to, record.sequence);
+  if (record.expiry != 0)
+    to += korvel::base::store_varint(to, korvel::base::zigzag_encode(record.expiry));
+  to = std::copy(record.key.begin(), record.key.end(), to);
+  return std::copy(record.value.begin(), record.value.end(), to);
+}
+
+// False when the payload would be too long for its length field.
+bool encode_frame(std::span<const WriteRecord> records, std::string& frame) {
+  size_t bytes_max = FRAME_HEADER_BYTES;
+  for (const WriteRecord& record : records) bytes_max += record_bytes_max(record);
+  if (bytes_max > PAYLOAD_BYTES_MAX) return false;
+  frame.resize_and_overwrite(bytes_max, [&](char* begin, size_t) {
+    char* end = begin + FRAME_HEADER_BYTES;
+    for (const WriteRecord& record : records) end = store_record(end, record);
+    return static_cast<size_t>(end - begin);
+  });
+  const std::string_view payload = std::string_view(frame).substr(FRAME_HEADER_BYTES);
+  korvel::base::store_le32(frame.data(), static_cast<uint32_t>(payload.size()));
+  korvel::base::store_le32(frame.data() + 4, korvel::base::crc32(payload));
+  return true;
+}
+
+// Threads keep their stripe for life, so that as few as possible share one.
+size_t this_threads_number() {
+  static std::atomic<size_t> next{0};
+  thread_local const size_t number = next.fetch_add(1, std::memory_order_relaxed);
+  return number;
+}
+
+}  // namespace
+
+Wal::Wal(SyncMode sync_mode, std::shared_ptr<FailStopLatch> latch,
+         std::shared_ptr<std::atomic<uint64_t>> sync_counter)
+    : sync_mode_(sync_mode), latch_(std::move(latch)), sync_counter_(std::move(sync_counter)) {}
+
+Result<std::unique_ptr<WalHandle>> Wal::open(std::string base_path, SyncMode sync_mode,
+                                             Duration sync_interval,
+                                             std::shared_ptr<FailStopLatch> latch,
+                                             std::shared_ptr<std::atomic<uint64_t>> sync_counter) {
+  std::shared_ptr<Wal> wal(new Wal(sync_mode, std::move(latch), std::move(sync_counter)));
+  KORVEL_TRY_VOID(wal->open_stripes(base_path));
+  std::unique_ptr<WalHandle> handle(new WalHandle(std::move(wal)));
+  if (sync_mode == SyncMode::Interval) {
+    KORVEL_TRY_VOID(handle->start_sync_thread(sync_interval.is_zero() ? DEFAULT_SYNC_INTERVAL
+                                                                      : sync_interval.to_chrono()));
+  }
+  return handle;
+}
+
+Status Wal::open_stripes(const std::string& base_path) {
+  const auto open = [&]() -> std::expected<void, IoError> {
+    for (size_t i = 0; i < stripe_count(); ++i) {
+      const std::string path = i == 0 ? base_path : fmt::format("{}.s{}", base_path, i);
+      KORVEL_TRY(file, File::open(path, O_WRONLY | O_CREAT | O_APPEND, 0666));
+      KORVEL_TRY(size, file.size());
+      stripes_[i].file = std::move(file);
+      stripes_[i].good_end = size;
+      bytes_written_ += size;
+    }
+    // A synced commit is lost all the same when the log's name is not on disk.
+    if (sync_mode_ != SyncMode::None)
+      return korvel::base::sync_directory(korvel::base::parent_directory(base_path));
+    return {};
+  };
+  if (const auto opened = open(); !opened) return std::unexpected(DbError::os(opened.error().code));
+  return {};
+}
+
+Status Wal::append(std::span<const WriteRecord> records) {
+  thread_local std::string frame;
+  if (!encode_frame(records, frame))
+    return std::unexpected(DbError::too_large("wal: a batch must stay below 4 GiB"));
+  const Status appended =
+      sync_mode_ == SyncMode::Full ? commit_in_group(frame) : append_to_stripe(frame);
+  if (frame.capacity() > KEPT_BUFFER_BYTES) frame = std::string();
+  return appended;
+}
+
+Status Wal::append_to_stripe(std::string_view frame) {
+  Stripe& stripe = stripes_[this_threads_number() % stripe_count()];
+  {
+    const std::lock_guard lock(stripe.mutex);
+    if (!stripe.file.is_open()) return std::unexpected(DbError::invalid_db("wal closed"));
+    if (stripe.damaged) return std::unexpected(DbError::io("wal damaged by a failed write"));
+    if (const auto written = stripe.file.write(frame); !written) {
+      cut_back(stripe);
+      return std::unexpected(DbError::os(written.error().code));
+    }
+    stripe.good_end += frame.size();
+  }
+  if (sync_mode_ == SyncMode::Interval) dirty_.store(true, std::memory_order_release);
+  bytes_written_.fetch_add(frame.size(), std::memory_order_relaxed);
+  return {};
+}
+
+// Replay stops at a torn frame. It must not stay in front of frames that are acknowledged later.
+void Wal::cut_back(Stripe& stripe) {
+  if (::ftruncate(stripe.file.fd(), static_cast<off_t>(stripe.good_end)) == 0) return;
+  const IoError error{errno};
+  stripe.damaged = true;
+  poison("wal cut after a failed write failed", error);
+}
+
+Status Wal::commit_in_group(std::string_view frame) {
+  CommitRequest request{frame};
+  std::unique_lock lock(forming_mutex_);
+  const uint32_t batch = forming_batch_;
+  const bool leads = forming_first_ == nullptr;
+  *forming_end_ = &request;
+  forming_end_ = &request.next;
+  forming_size_.fetch_add(1, std::memory_order_relaxed);
+  lock.unlock();
+
+  if (!leads) {
+    await_batch(batch);
+  } else {
+    await_batch(batch - 1);
+    gather_writers();
+
+    lock.lock();
+    CommitRequest* const first = std::exchange(forming_first_, nullptr);
+    forming_end_ = &forming_first_;
+    ++forming_batch_;
+    const uint32_t size = forming_size_.exchange(0, std::memory_order_relaxed);
+    lock.unlock();
+
+    const int32_t status = write_and_sync(first);
+    for (CommitRequest* each = first; each != nullptr; each = each->next) each->status = status;
+    writers_expected_ = size + forming_size_.load(std::memory_order_relaxed);
+
+    // From here on the other requests may be gone.
+    std::atomic<uint32_t>& finished = finished_batch_[batch % 2];
+    finished.store(batch, std::memory_order_release);
+    finished.notify_all();
+  }
+  if (request.status != 0) return std::unexpected(DbError::from_status(request.status));
+  return {};
+}
+
+void Wal::await_batch(uint32_t batch) const {
+  const std::atomic<uint32_t>& finished = finished_batch_[batch % 2];
+  while (true) {
+    const uint32_t last = finished.load(std::memory_order_acquire);
+    // The numbers wrap around.
+    if (static_cast<int32_t>(last - batch) >= 0) return;
+    finished.wait(last, std::memory_order_acquire);
+  }
+}
+
+// Writers of the last batch mostly come straight back with their next commit. Without a short wait
+// for them the writers fall into two halves that take turns, each seeing only every other sync.
+void Wal::gather_writers() {
+  const auto all_here = [&] {
+    return forming_size_.load(std::memory_order_relaxed) >= writers_expected_;
+  };
+  if (all_here()) return;
+  const auto deadline = steady_clock::now() + patience_;
+  while (!all_here() && steady_clock::now() < deadline) std::this_thread::yield();
+}
+
+int32_t Wal::write_and_sync(const CommitRequest* first) {
+  Stripe& stripe = stripes_[0];
+  const std::lock_guard lock(stripe.mutex);
+  if (!stripe.file.is_open()) return STATUS_CLOSED;
+  if (stripe.damaged) return STATUS_IO;
+
+  uint64_t bytes = 0;
+  for (const CommitRequest* each = first; each != nullptr; each = each->next)
+    bytes += each->frame.size();
+  if (!write_frames(stripe.file, first)) {
+    cut_back(stripe);
+    return STATUS_IO;
+  }
+  const auto start = steady_clock::now();
+  if (const auto synced = stripe.file.sync(); !synced) {
+    // What reached the disk is unknown: the log takes nothing more, and as far as possible nobody
+    // sees a commit again that was reported as failed.
+    poison("wal group-commit fsync failed", synced.error());
+    cut_back(stripe);
+    stripe.damaged = true;
+    return STATUS_IO;
+  }
+  patience_ = (steady_clock::now() - start) / 4;
+  stripe.good_end += bytes;
+  bytes_written_.fetch_add(bytes, std::memory_order_relaxed);
+  count_sync();
+  return 0;
+}
+
+// Writes the frames of a batch back to back, in one call where they are few.
+bool Wal::write_frames(const File& file, const CommitRequest* first) {
+  std::array<iovec, 64> parts;
+  while (first != nullptr) {
+    size_t count = 0;
+    for (; first != nullptr && count < parts.size(); first = first->next)
+      parts[count++] = {const_cast<char*>(first->frame.data()), first->frame.size()};
+
+    for (size_t at = 0; at < count;) {
+      const ssize_t result = ::writev(file.fd(), &parts[at], static_cast<int>(count - at));
+      if (result < 0 && errno == EINTR) continue;
+      if (result <= 0) return false;
+      auto written = static_cast<size_t>(result);
+      while (at < count && written >= parts[at].iov_len) written -= parts[at++].iov_len;
+      if (at < count) {
+        parts[at].iov_base = static_cast<char*>(parts[at].iov_base) + written;
+        parts[at].iov_len -= written;
+      }
+    }
+  }
+  return true;
+}
+
+// Without the stripes' locks, so that nobody's append waits for the disk: the files are closed only
+// after the thread that calls this has ended.
+void Wal::sync_dirty_stripes() {
+  if (!dirty_.exchange(false, std::memory_order_acquire)) return;
+  for (size_t i = 0; i < stripe_count(); ++i) {
+    if (const auto synced = stripes_[i].file.sync(); !synced)
+      poison("wal interval fsync failed", synced.error());
+  }
+}
+
+Status Wal::close() {
+  Status closed;
+  for (size_t i = 0; i < stripe_count(); ++i) {
+    Stripe& stripe = stripes_[i];
+    const std::lock_guard lock(stripe.mutex);
+    const File file = std::exchange(stripe.file, File());
+    if (!file.is_open()) continue;
+    if (const auto synced = file.sync(); synced) {
+      count_sync();
+    } else {
+      // Commits that were promised a sync within the interval have just missed it.
+      if (sync_mode_ == SyncMode::Interval) poison("wal interval fsync failed", synced.error());
+      if (closed) closed = std::unexpected(DbError::os(synced.error().code));
+    }
+  }
+  return closed;
+}
+
+void Wal::poison(std::string_view what, IoError error) {
+  if (latch_ != nullptr) latch_->poison(fmt::format("{}: {}", what, error.message()));
+}
+
+void Wal::count_sync() {
+  if (sync_counter_ != nullptr) sync_counter_->fetch_add(1, std::memory_order_relaxed);
+}
+
+WalHandle::~WalHandle() { static_cast<void>(close()); }
+
+Status WalHandle::close() {
+  stop_sync_thread();
+  return wal_->close();
+}
+
+Status WalHandle::start_sync_thread(std::chrono::nanoseconds interval) {
+  auto thread = korvel::base::Thread::start("pela-wal-sync", [this, interval] {
+    std::unique_lock lock(mutex_);
+    while (!stopping_.wait_for(lock, interval, [this] { return stop_; })) {
+      lock.unlock();
+      wal_->sync_dirty_stripes();
+      lock.lock();
+    }
+  });
+  if (!thread) return std::unexpected(DbError::io("wal sync thread: " + thread.error()));
+  sync_thread_ = std::move(*thread);
+  return {};
+}
+
+void WalHandle::stop_sync_thread() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  stopping_.notify_all();
+  sync_thread_.join();
+}
+
+}  // namespace peladb
