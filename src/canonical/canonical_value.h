@@ -54,34 +54,22 @@ struct MapEntry {
 };
 
 struct CanonicalError {
-  struct DuplicateMapKey {
-    std::string key;
-  };
-  // `what` is one of "bytes", "string", "array", "map" and "domain".
-  struct LengthOverflow {
-    std::string_view what;
-    uint64_t len;
-  };
-  struct DepthExceeded {};
-  struct Truncated {};
-  struct TrailingBytes {
-    uint64_t count;
-  };
-  struct UnknownTag {
-    uint8_t tag;
-  };
-  struct InvalidBool {
-    uint8_t payload;
-  };
-  struct InvalidUtf8 {};
-  struct UnsortedMapKeys {};
-  struct MapKeyNotString {
-    uint8_t tag;
+  enum class Kind : uint8_t {
+    DuplicateMapKey,
+    LengthOverflow,
+    DepthExceeded,
+    Truncated,
+    TrailingBytes,
+    UnknownTag,
+    InvalidBool,
+    InvalidUtf8,
+    UnsortedMapKeys,
+    MapKeyNotString,
   };
 
-  std::variant<DuplicateMapKey, LengthOverflow, DepthExceeded, Truncated, TrailingBytes, UnknownTag,
-               InvalidBool, InvalidUtf8, UnsortedMapKeys, MapKeyNotString>
-      cause;
+  Kind kind;
+  uint64_t number = 0;  // the length, the count of bytes left over, or the offending byte
+  std::string subject;  // the duplicate key, or what was too long: "bytes", "string", "array", ...
 
   std::string message() const;
 };
