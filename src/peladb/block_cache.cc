@@ -43,7 +43,7 @@ SharedBlock BlockCache::get(uint64_t table_id, uint64_t offset) const {
       block = entry.block;
     }
   }
-  (block ? hits_ : misses_).fetch_add(1, std::memory_order_relaxed);
+  (block ? hits_ : misses_).add();
   return block;
 }
 

@@ -16,6 +16,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "peladb/striped.h"
+
 namespace peladb {
 
 // An immutable run of bytes with shared ownership; empty and without bytes when default-made.
@@ -44,8 +46,8 @@ class BlockCache {
   // Keeps the cached block when there is one already.
   void insert(uint64_t table_id, uint64_t offset, SharedBlock block);
 
-  uint64_t hits() const { return hits_.load(std::memory_order_relaxed); }
-  uint64_t misses() const { return misses_.load(std::memory_order_relaxed); }
+  uint64_t hits() const { return hits_.sum(); }
+  uint64_t misses() const { return misses_.sum(); }
 
  private:
   static constexpr size_t SHARDS = 16;
@@ -74,8 +76,8 @@ class BlockCache {
 
   size_t shard_capacity_bytes_;  // 0: the cache is off
   std::array<Shard, SHARDS> shards_;
-  mutable std::atomic<uint64_t> hits_ = 0;
-  mutable std::atomic<uint64_t> misses_ = 0;
+  mutable StripedCounter hits_;
+  mutable StripedCounter misses_;
 };
 
 }  // namespace peladb

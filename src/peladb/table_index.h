@@ -1,0 +1,64 @@
+// The block index of an open table, in memory: which data block can hold a version of a key.
+//
+// Every point read searches it, so the search runs over a flat array of numbers: 8 bytes of each
+// separator, taken behind the prefix that all of them share. Immutable once built; any thread may
+// search.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "peladb/comparator.h"
+
+namespace peladb {
+
+class TableIndex {
+ public:
+  // (separator, sequence) is at or behind every entry of the block in table order, and before every
+  // entry of the next one.
+  struct Entry {
+    std::string_view separator;
+    uint64_t sequence;
+    uint64_t block_offset;  // of the block's frame in the key file
+    uint64_t block_length;
+  };
+
+  // The comparator outlives the index.
+  explicit TableIndex(const Comparator& comparator) : order_(comparator) {}
+
+  void add(const Entry& entry);
+  // After the last add().
+  void finish();
+
+  size_t size() const { return blocks_.size(); }
+  bool empty() const { return blocks_.empty(); }
+  Entry operator[](size_t block) const;
+  uint64_t separator_bytes() const { return separators_.size(); }
+
+  // The first block that can hold an entry at or after (key, sequence); size() when there is none.
+  size_t find(std::string_view key, uint64_t sequence) const;
+
+ private:
+  struct Block {
+    uint64_t sequence;
+    uint64_t offset;
+    uint64_t length;
+    size_t separator_end;  // in separators_, where the next block's begins
+  };
+
+  std::string_view separator(size_t block) const;
+  bool is_before(size_t block, std::string_view key, uint64_t sequence) const;
+  // The first block in [begin, end) that is not before the target.
+  size_t bisect(size_t begin, size_t end, std::string_view key, uint64_t sequence) const;
+
+  KeyOrder order_;
+  size_t shared_bytes_ = 0;         // how many leading bytes all separators share
+  std::vector<uint64_t> prefixes_;  // key_prefix() behind those; only for bytewise orders
+  std::vector<Block> blocks_;
+  std::string separators_;
+};
+
+}  // namespace peladb
