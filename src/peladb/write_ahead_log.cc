@@ -289,11 +289,23 @@ void Wal::count_sync() {
   if (sync_counter_ != nullptr) sync_counter_->fetch_add(1, std::memory_order_relaxed);
 }
 
+void Wal::discard() {
+  for (size_t i = 0; i < stripe_count(); ++i) {
+    const std::lock_guard lock(stripes_[i].mutex);
+    stripes_[i].file = File();
+  }
+}
+
 WalHandle::~WalHandle() { static_cast<void>(close()); }
 
 Status WalHandle::close() {
   stop_sync_thread();
   return wal_->close();
+}
+
+void WalHandle::discard() {
+  stop_sync_thread();
+  wal_->discard();
 }
 
 Status WalHandle::start_sync_thread(std::chrono::nanoseconds interval) {

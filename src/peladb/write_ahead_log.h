@@ -78,6 +78,7 @@ class Wal {
   size_t stripe_count() const { return sync_mode_ == SyncMode::Full ? 1 : STRIPES_MAX; }
   Status open_stripes(const std::string& base_path);
   Status close();
+  void discard();
 
   Status append_to_stripe(std::string_view frame);
   void cut_back(Stripe& stripe);
@@ -126,6 +127,9 @@ class WalHandle {
 
   // Syncs and closes the log's files. Closing twice is harmless.
   Status close();
+  // Closes the files without syncing them: for a log whose records are all in durable tables, and
+  // whose files are removed next.
+  void discard();
 
  private:
   friend class Wal;
