@@ -13,7 +13,6 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -25,6 +24,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "peladb/column_family_state.h"
 #include "peladb/column_family_stats.h"
 #include "peladb/comparator.h"
@@ -125,9 +125,6 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // again.
   void rotate_memtable(bool force);
 
-  // Lets stalled writers look again; for whoever sets DbShared::closing or trips the latch.
-  void wake_writers();
-
   // Flushing and level 0.
 
   // Writes the memtable as the newest table of level 0 and takes it out of the memtables. The flush
@@ -198,26 +195,32 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   CompactionProgress& compaction() const { return compaction_; }
 
  private:
-  struct Log;
-
   ColumnFamily(std::shared_ptr<DbShared> shared, std::string name, std::string dir,
-               ColumnFamilyConfig config, std::shared_ptr<const Comparator> comparator,
-               CfState state);
+               ColumnFamilyConfig config, std::shared_ptr<const Comparator> comparator);
 
-  // Publishes a copy of the state after `edit` changed it.
-  void edit_state(const std::function<void(CfState&)>& edit);
-  // The same for one level, which is created when it doesn't exist.
-  void edit_level(uint32_t level, const std::function<void(TableList&)>& edit);
-  void sort_by_smallest(TableList& tables) const;
-
+  Result<Levels> build_levels(std::vector<TableMeta> tables) const;
+  // Into the empty memtable; returns the highest sequence. Opens the log that goes on from there.
+  Result<uint64_t> replay_logs();
+  Status open_first_log();
   Result<std::unique_ptr<WalHandle>> create_log(uint64_t number) const;
   std::string log_path(uint64_t number) const;
-  void enter_writer();
-  void leave_writer();
+
+  // Publishes a copy of the state after `edit` changed it. Called with a lock held: `edit` must not
+  // publish itself.
+  void edit_state(korvel::base::FunctionRef<void(CfState&)> edit);
+  // The same for one level, which exists.
+  void edit_level(uint32_t level, korvel::base::FunctionRef<void(TableList&)> edit);
+  void sort_by_smallest(TableList& tables) const;
+
+  Result<TableRef> write_table(const MemTable& memtable, uint64_t table_id) const;
+
+  bool has_room() const;
+  void enter_gate();
+  void leave_gate();
   // Keeps writers out and waits for those inside.
   void shut_gate();
   void open_gate();
-  bool has_room() const;
+  void wake_waiters();
 
   const std::shared_ptr<DbShared> shared_;
   const std::string name_;
@@ -231,7 +234,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   StripedRef<CfState> state_;
   std::atomic<uint64_t> immutable_count_{0};  // as published
 
-  // Writers between enter_writer() and leave_writer(), and a bit that keeps new ones out. The
+  // Writers between enter_gate() and leave_gate(), and a bit that keeps new ones out. The
   // fields below change only while the gate is shut and nobody is inside, so writers read them
   // without a lock.
   alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> gate_{0};

@@ -31,8 +31,7 @@ struct DbShared {
   FlushQueue flush_queue;
   CompactionQueue compaction_queue;
 
-  // Set once, when the database begins to close: stalled writers go on. Whoever sets it, or trips
-  // the latch, calls ColumnFamily::wake_writers() on every family afterwards.
+  // Set once, when the database begins to close: stalled writers go on.
   std::atomic<bool> closing{false};
 };
 
