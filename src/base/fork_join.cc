@@ -1,3 +1,6 @@
+// Thread-sanitizer builds have a pool of their own: fork_join_sanitized.cc.
+#ifndef __SANITIZE_THREAD__
+
 #include "base/fork_join.h"
 
 #include <algorithm>
@@ -119,3 +122,5 @@ void ForkJoinPool::join(FunctionRef<void()> first, FunctionRef<void()> second) {
 }
 
 }  // namespace korvel::base
+
+#endif
