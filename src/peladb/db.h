@@ -14,13 +14,12 @@
 // and an Ingestion by one at a time.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -29,11 +28,13 @@
 #include "peladb/db_iterator.h"
 #include "peladb/duration.h"
 #include "peladb/options.h"
+#include "peladb/striped.h"
 
 namespace peladb {
 
 class ColumnFamily;
 class Ingestion;
+class StagedWrites;
 struct DbCore;
 
 using ColumnFamilyRef = std::shared_ptr<ColumnFamily>;
@@ -78,29 +79,27 @@ class Txn {
 
  private:
   friend class Db;
-
-  struct WriteEntry {
-    uint64_t key_offset;  // in write_buffer_
-    uint64_t key_len;
-    uint64_t value_offset;
-    uint64_t value_len;
-    int64_t expiry;
-    ColumnFamilyRef family;
-    bool tombstone;
-    bool spare;
-  };
+  struct ReadSet;
 
   Txn(std::shared_ptr<DbCore> db, IsolationLevel isolation);
 
-  std::shared_ptr<DbCore> db_;
+  // Whether all reads see the state at the beginning.
+  bool reads_snapshot() const { return isolation_ >= IsolationLevel::RepeatableRead; }
+  // Whether the commit is checked for conflicts.
+  bool is_checked() const { return isolation_ >= IsolationLevel::Snapshot; }
+  Status find_conflicts();
+  Status write();
+  void release_snapshot();
+  void release();
+
+  std::shared_ptr<DbCore> db_;  // none once moved from
   IsolationLevel isolation_;
-  uint64_t snapshot_seq_ = 0;
-  bool snapshot_registered_ = false;
   bool finished_ = false;
-  std::string write_buffer_;  // staged keys and values back to back
-  std::vector<WriteEntry> entries_;
-  // Only at Serializable: the keys read from each family.
-  std::unordered_map<ColumnFamilyRef, std::unordered_set<std::string>> read_set_;
+  bool snapshot_registered_ = false;
+  uint32_t snapshot_stripe_ = 0;
+  uint64_t snapshot_seq_ = 0;
+  std::unique_ptr<StagedWrites> writes_;  // none before the first write
+  std::unique_ptr<ReadSet> reads_;        // only at Serializable
 };
 
 struct TableStats {
@@ -160,9 +159,16 @@ class Db {
   std::vector<TableInfo> list_tables(const ColumnFamilyRef& family) const;
 
  private:
+  // References to the core with a count of their own for each stripe of threads: every transaction
+  // takes one, and one count for all would be fought over.
+  struct alignas(STRIPE_ALIGNMENT) CoreRef {
+    std::shared_ptr<DbCore> core;
+  };
+
   explicit Db(std::shared_ptr<DbCore> core);
 
-  std::shared_ptr<DbCore> core_;
+  const std::shared_ptr<DbCore> core_;
+  std::array<CoreRef, STRIPES> transaction_cores_;
 };
 
 }  // namespace peladb

@@ -13,6 +13,8 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "peladb/striped.h"
+
 namespace peladb {
 
 class Sequences {
@@ -40,8 +42,9 @@ class Sequences {
  private:
   void drain();
 
-  std::atomic<uint64_t> next_;
-  std::atomic<uint64_t> next_publish_;
+  // Apart from each other: readers look at the second one all the time.
+  alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> next_;
+  alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> next_publish_;
   std::atomic<uint64_t> waiting_count_ = 0;
   std::mutex mutex_;                                // guards `waiting_`
   std::unordered_map<uint64_t, uint64_t> waiting_;  // finished ranges behind an unfinished one

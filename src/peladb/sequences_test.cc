@@ -73,9 +73,11 @@ TEST(SnapshotRegistry, CountsAndLimitsCompaction) {
   Sequences sequences(5);
   SnapshotRegistry registry(sequences);
   EXPECT_EQ(registry.compaction_limit(nullptr), 5u);
-  const uint64_t first = registry.acquire();
-  EXPECT_EQ(registry.acquire(), first);
-  EXPECT_EQ(registry.count(first), 2u);
+  const SnapshotRegistry::Snapshot first = registry.acquire();
+  SnapshotRegistry::Snapshot second;
+  std::jthread([&] { second = registry.acquire(); }).join();
+  EXPECT_EQ(first.sequence, 5u);
+  EXPECT_EQ(registry.count(5), 2u);
   sequences.advance(9);
   {
     RegisteredSnapshot ahead(registry, 12);
@@ -85,9 +87,9 @@ TEST(SnapshotRegistry, CountsAndLimitsCompaction) {
     EXPECT_EQ(registry.compaction_limit(nullptr), 5u);
   }
   registry.release(first);
-  EXPECT_EQ(registry.count(first), 1u);
-  registry.release(first);
-  EXPECT_EQ(registry.count(first), 0u);
+  EXPECT_EQ(registry.compaction_limit(nullptr), 5u);
+  registry.release(second);
+  EXPECT_EQ(registry.count(5), 0u);
   EXPECT_EQ(registry.compaction_limit(nullptr), 9u);
 }
 

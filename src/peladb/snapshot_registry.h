@@ -1,18 +1,21 @@
 // The sequences that somebody still reads at, and what compaction may therefore drop.
 //
-// A reader registers before it reads, and compaction takes its limit under the same mutex, so a
-// version that a registered reader can see is never dropped. An unfinished bulk ingestion counts
-// like a snapshot for its own family: a deletion newer than its reserved sequence has to survive
-// until the ingested tables are installed, or the keys it deletes would come back.
+// A reader registers before it reads, in one step with looking up the visible sequence, and
+// compaction takes its limit through the same locks, so a version that a registered reader can see
+// is never dropped. An unfinished bulk ingestion counts like a snapshot for its own family: a
+// deletion newer than its reserved sequence has to survive until the ingested tables are installed,
+// or the keys it deletes would come back.
 //
-// Threads: any.
+// Threads: any. Every thread registers in a stripe of its own, since each read transaction does.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <mutex>
 #include <vector>
 
 #include "peladb/sequences.h"
+#include "peladb/striped.h"
 
 namespace peladb {
 
@@ -20,11 +23,16 @@ class ColumnFamily;
 
 class SnapshotRegistry {
  public:
+  struct Snapshot {
+    uint64_t sequence;
+    uint32_t stripe;  // where release() finds it, on whichever thread
+  };
+
   explicit SnapshotRegistry(Sequences& sequences) : sequences_(sequences) {}
 
-  // Registers the visible sequence, or `floor` when that is higher, and returns what it registered.
-  uint64_t acquire(uint64_t floor = 0);
-  void release(uint64_t sequence);
+  // Registers the visible sequence, or `floor` when that is higher.
+  Snapshot acquire(uint64_t floor = 0);
+  void release(Snapshot snapshot);
 
   // Reserves one sequence for a bulk ingestion into `family`, publishes it at once and keeps
   // compactions of the family from dropping deletions above it until release_ingestion().
@@ -36,12 +44,17 @@ class SnapshotRegistry {
   uint64_t compaction_limit(const ColumnFamily* family) const;
 
   // How many registrations stand at `sequence`.
-  uint32_t count(uint64_t sequence) const;
+  uint64_t count(uint64_t sequence) const;
 
  private:
-  struct Snapshot {
+  struct Registered {
     uint64_t sequence;
     uint32_t count;
+  };
+  struct alignas(STRIPE_ALIGNMENT) Stripe {
+    mutable std::mutex mutex;
+    // Ascending. New snapshots are nearly always the newest, so both ends are cheap.
+    std::vector<Registered> snapshots;
   };
   struct OpenIngestion {
     const ColumnFamily* family;
@@ -49,26 +62,25 @@ class SnapshotRegistry {
   };
 
   Sequences& sequences_;
-  mutable std::mutex mutex_;  // guards the fields below
-  // Ascending. New snapshots are nearly always the newest, so both ends are cheap.
-  std::vector<Snapshot> snapshots_;
-  std::vector<OpenIngestion> ingestions_;
+  std::array<Stripe, STRIPES> stripes_;
+  mutable std::mutex ingestions_mutex_;
+  std::vector<OpenIngestion> ingestions_;  // guarded by ingestions_mutex_
 };
 
 // A registration that ends with its scope.
 class RegisteredSnapshot {
  public:
   explicit RegisteredSnapshot(SnapshotRegistry& registry, uint64_t floor = 0)
-      : registry_(registry), sequence_(registry.acquire(floor)) {}
-  ~RegisteredSnapshot() { registry_.release(sequence_); }
+      : registry_(registry), snapshot_(registry.acquire(floor)) {}
+  ~RegisteredSnapshot() { registry_.release(snapshot_); }
   RegisteredSnapshot(const RegisteredSnapshot&) = delete;
   RegisteredSnapshot& operator=(const RegisteredSnapshot&) = delete;
 
-  uint64_t sequence() const { return sequence_; }
+  uint64_t sequence() const { return snapshot_.sequence; }
 
  private:
   SnapshotRegistry& registry_;
-  uint64_t sequence_;
+  SnapshotRegistry::Snapshot snapshot_;
 };
 
 }  // namespace peladb

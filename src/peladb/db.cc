@@ -1,0 +1,118 @@
+#include "peladb/db.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/result.h"
+#include "peladb/block_cache.h"
+#include "peladb/column_family.h"
+#include "peladb/db_internal.h"
+
+namespace peladb {
+
+namespace {
+
+// A commit of one write, without the ceremony of a transaction.
+Status write_one(DbCore& db, ColumnFamily& family, WriteRecord record) {
+  KORVEL_TRY_VOID(check_commit_size(record.key.size() + record.value.size(), 1));
+  KORVEL_TRY_VOID(family.wait_for_room());
+  ReservedSequences sequences(db.sequences, 1);
+  record.sequence = sequences.first();
+  KORVEL_TRY_VOID(family.write_batch({&record, 1}));
+  sequences.publish();
+  db.open_number.record_commit(record.sequence);
+  return {};
+}
+
+}  // namespace
+
+Result<std::shared_ptr<Db>> Db::open(Options options) {
+  KORVEL_TRY(core, DbCore::open(std::move(options)));
+  return std::shared_ptr<Db>(new Db(std::move(core)));
+}
+
+Db::Db(std::shared_ptr<DbCore> core) : core_(std::move(core)) {
+  for (CoreRef& reference : transaction_cores_) {
+    reference.core = std::shared_ptr<DbCore>(core_.get(), [keep = core_](DbCore*) {});
+  }
+}
+
+Db::~Db() { core_->close(); }
+
+Status Db::close() {
+  core_->close();
+  return {};
+}
+
+Result<std::vector<ColumnFamilyRef>> Db::create_column_families(
+    std::vector<std::pair<std::string, ColumnFamilyConfig>> families) {
+  return core_->create_families(std::move(families));
+}
+
+ColumnFamilyRef Db::cf_handle(std::string_view name) const { return core_->find_family(name); }
+
+std::optional<ColumnFamilyConfig> Db::cf_config(std::string_view name) const {
+  const ColumnFamilyRef family = core_->find_family(name);
+  if (family == nullptr) return std::nullopt;
+  return family->config_snapshot();
+}
+
+Txn Db::begin_txn(IsolationLevel isolation) {
+  return Txn(transaction_cores_[thread_stripe()].core, isolation);
+}
+
+Result<std::string> Db::get(const ColumnFamilyRef& family, std::string_view key) {
+  std::string value;
+  KORVEL_TRY_VOID(get(family, key, value));
+  return value;
+}
+
+Status Db::get(const ColumnFamilyRef& family, std::string_view key, std::string& value) {
+  const CfStateRef state = family->state();
+  return family->get(*state, key, core_->read_sequence(), value);
+}
+
+Status Db::put(const ColumnFamilyRef& family, std::string_view key, std::string_view value,
+               Duration ttl) {
+  return write_one(*core_, *family, {.key = key, .value = value, .expiry = expiry_after(ttl)});
+}
+
+Status Db::remove(const ColumnFamilyRef& family, std::string_view key) {
+  return write_one(*core_, *family, {.key = key, .value = {}, .tombstone = true});
+}
+
+Status Db::flush_column_family(const ColumnFamilyRef& family) {
+  family->rotate_memtable(true);
+  core_->shared->flush_queue.wait_until_idle();
+  return {};
+}
+
+TableStats Db::table_stats() const {
+  TableStats stats;
+  for (const ColumnFamilyRef& family : core_->all_families()) {
+    ++stats.column_families;
+    for (const auto& [tables, bytes] : family->level_stats()) {
+      stats.tables += tables;
+      stats.table_bytes += bytes;
+    }
+  }
+  stats.block_cache_hits = core_->shared->block_cache->hits();
+  stats.block_cache_misses = core_->shared->block_cache->misses();
+  return stats;
+}
+
+ColumnFamilyStats Db::column_family_stats(const ColumnFamilyRef& family) const {
+  return family->stats();
+}
+
+std::vector<TableInfo> Db::list_tables(const ColumnFamilyRef& family) const {
+  std::vector<TableInfo> tables;
+  for (PartitionSummary& partition : family->bottom_partitions()) {
+    tables.push_back(
+        {std::move(partition.partition), std::move(partition.smallest), std::move(partition.tier)});
+  }
+  std::ranges::sort(tables, {}, &TableInfo::partition);
+  return tables;
+}
+
+}  // namespace peladb

@@ -1,0 +1,107 @@
+// The open database behind the public handles: its counters, its families, its MANIFEST and its
+// workers. Transactions, ingestions and the compaction worker work on it directly.
+//
+// Threads: any, for every function without a remark. Locks are taken in the order commit_lock,
+// manifest, families; the registry's and the queues' own locks are taken last and hold for a few
+// instructions.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/file.h"
+#include "base/thread.h"
+#include "peladb/db_error.h"
+#include "peladb/db_shared.h"
+#include "peladb/duration.h"
+#include "peladb/options.h"
+#include "peladb/sequences.h"
+#include "peladb/snapshot_registry.h"
+#include "peladb/thread_commits.h"
+
+namespace peladb {
+
+class ColumnFamily;
+using ColumnFamilyRef = std::shared_ptr<ColumnFamily>;
+
+struct DbCore : std::enable_shared_from_this<DbCore> {
+  DbCore(Options options, std::shared_ptr<DbShared> shared, korvel::base::File lock_file);
+  ~DbCore();
+
+  // Opening and closing, in db_open.cc and db_workers.cc.
+
+  static Result<std::shared_ptr<DbCore>> open(Options options);
+  void start_workers();
+  // Brings everything to rest; only the first call does anything.
+  void close();
+
+  // Families.
+
+  Result<std::vector<ColumnFamilyRef>> create_families(
+      std::vector<std::pair<std::string, ColumnFamilyConfig>> requested);
+  ColumnFamilyRef find_family(std::string_view name) const;
+  std::vector<ColumnFamilyRef> all_families() const;
+
+  // Writes what the database consists of now. Callers that come while a write runs share the next
+  // one. After a failure the latch is tripped and every later call fails: what the disk holds is
+  // unknown, so nothing may be deleted on the strength of a later success.
+  Status persist_manifest();
+
+  uint64_t take_table_id() { return next_table_id.fetch_add(1, std::memory_order_relaxed); }
+
+  // Where a read looks that registers no snapshot. Take the family's state first: a compaction may
+  // drop what an older sequence would need.
+  uint64_t read_sequence() const {
+    return std::max(sequences.visible(), open_number.last_commit());
+  }
+
+  const Options options;
+  const std::shared_ptr<DbShared> shared;
+  const OpenNumber open_number;
+
+  Sequences sequences;
+  SnapshotRegistry snapshots{sequences};
+  std::mutex commit_lock;  // held by commits that are checked for conflicts
+  std::atomic<uint64_t> next_table_id{1};
+
+ private:
+  Status write_manifest() noexcept;
+  void run_flush_worker();
+  void run_compaction_worker();
+  bool flush(const FlushJob& job);
+
+  mutable std::shared_mutex families_mutex_;
+  std::map<std::string, ColumnFamilyRef, std::less<>> families_;  // guarded by families_mutex_
+
+  // Guarded by manifest_mutex_: calls are numbered, and a write covers all made before it began.
+  std::mutex manifest_mutex_;
+  std::condition_variable manifest_written_;
+  uint64_t manifest_requests_ = 0;
+  uint64_t manifest_covered_ = 0;
+  bool manifest_writing_ = false;
+  std::optional<DbError> manifest_error_;
+
+  std::mutex workers_mutex_;
+  std::vector<korvel::base::Thread> workers_;  // guarded by workers_mutex_
+  korvel::base::File lock_file_;               // holds the directory while it is open
+};
+
+// TooLarge for a commit that a log frame and the memtable can't take: both count in 32 bits.
+Status check_commit_size(uint64_t bytes, uint64_t writes);
+
+// When a value with this time to live expires: wall-clock nanoseconds since the Unix epoch, 0 for a
+// zero span, which means never.
+int64_t expiry_after(Duration ttl);
+
+}  // namespace peladb

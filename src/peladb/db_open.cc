@@ -1,0 +1,289 @@
+// Turns a directory into an open database: takes its lock, reads the MANIFEST, reopens every family
+// with its logs, settles where the counters go on, and removes what a crash left behind.
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <set>
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include "base/bytes.h"
+#include "base/hash.h"
+#include "base/result.h"
+#include "base/text.h"
+#include "peladb/block_cache.h"
+#include "peladb/column_family.h"
+#include "peladb/comparator.h"
+#include "peladb/db_internal.h"
+#include "peladb/fail_stop_latch.h"
+#include "peladb/local_tier.h"
+#include "peladb/manifest.h"
+#include "peladb/table_cache.h"
+
+namespace peladb {
+
+namespace {
+
+namespace fs = std::filesystem;
+using korvel::base::File;
+
+// The name under which tiers and rules mean the database directory itself.
+constexpr std::string_view DIRECTORY_TIER = "ssd";
+
+Status io_status(const std::expected<void, korvel::base::IoError>& result) {
+  if (result) return {};
+  return std::unexpected(DbError::os(result.error().code));
+}
+
+// A crash must not lose the directory after it acknowledged a write inside, so every parent that
+// gains an entry is synced.
+Status create_directories_durably(const std::string& path) {
+  std::error_code error;
+  std::vector<fs::path> missing;
+  for (fs::path at = fs::path(path).lexically_normal(); !at.empty() && !fs::exists(at, error);
+       at = at.parent_path()) {
+    missing.push_back(at);
+    if (at == at.parent_path()) break;
+  }
+  fs::create_directories(path, error);
+  if (error) return std::unexpected(DbError::os(error.value()));
+  for (const fs::path& created : missing) {
+    if (!created.has_filename()) continue;
+    KORVEL_TRY_VOID(
+        io_status(korvel::base::sync_directory(korvel::base::parent_directory(created.string()))));
+  }
+  return {};
+}
+
+// Held until the file is closed. The lock belongs to this open of the file, so a second open in the
+// same process is refused like one in another.
+Result<File> take_directory_lock(const Options& options) {
+  auto file = File::open(options.path + "/LOCK", O_RDWR | O_CREAT, 0666);
+  if (!file) return std::unexpected(DbError::os(file.error().code));
+  int locked;
+  do {
+    locked = flock(file->fd(), (options.read_only ? LOCK_SH : LOCK_EX) | LOCK_NB);
+  } while (locked != 0 && errno == EINTR);
+  if (locked == 0) return std::move(*file);
+  if (errno != EWOULDBLOCK) return std::unexpected(DbError::os(errno));
+  return std::unexpected(DbError::locked(
+      fmt::format("database at {} is locked by another process or handle", options.path)));
+}
+
+Status check_supported(const Options& options) {
+  if (options.path.empty()) return std::unexpected(DbError::invalid_args("empty path"));
+  if (options.migrate_to_unified) {
+    if (!options.unified_memtable) {
+      return std::unexpected(DbError::invalid_args("migrate_to_unified requires unified_memtable"));
+    }
+    if (options.read_only) {
+      return std::unexpected(DbError::invalid_args("cannot migrate WAL layout in read-only mode"));
+    }
+  }
+  if (options.unified_memtable) {
+    return std::unexpected(DbError::invalid_args("unified_memtable is not supported"));
+  }
+  for (const TierDef& tier : options.tiers) {
+    if (tier.name != DIRECTORY_TIER && std::holds_alternative<S3TierSettings>(tier.backend)) {
+      return std::unexpected(DbError::invalid_args(
+          fmt::format("tier {}: S3 tiers are not supported", korvel::base::quoted(tier.name))));
+    }
+  }
+  return {};
+}
+
+std::string canonical_path(const std::string& path) {
+  std::error_code error;
+  fs::path canonical = fs::weakly_canonical(fs::absolute(path, error), error);
+  if (error) canonical = fs::path(path);
+  canonical = canonical.lexically_normal();
+  return canonical.has_filename() ? canonical.string() : canonical.parent_path().string();
+}
+
+// Tables are numbered for the whole database, and the sweep deletes what a tier should not hold:
+// two tiers in one place would delete each other's tables.
+Status check_tier_prefixes(const Options& options) {
+  struct Place {
+    std::string path;
+    const TierDef* tier;
+  };
+  const std::string directory = canonical_path(options.path);
+  std::vector<Place> places;
+  for (const TierDef& tier : options.tiers) {
+    if (tier.name == DIRECTORY_TIER) continue;
+    const bool local = std::holds_alternative<LocalTier>(tier.backend);
+    Place place{local ? canonical_path(tier.prefix) : tier.prefix, &tier};
+    if (local && place.path == directory) {
+      return std::unexpected(DbError::invalid_args(
+          fmt::format("tier {}: prefix {} is the database directory",
+                      korvel::base::quoted(tier.name), korvel::base::quoted(tier.prefix))));
+    }
+    const auto other = std::ranges::find(places, place.path, &Place::path);
+    if (other != places.end()) {
+      return std::unexpected(DbError::invalid_args(fmt::format(
+          "duplicate tier prefix {} (tiers {} and {})", korvel::base::quoted(tier.prefix),
+          korvel::base::quoted(other->tier->name), korvel::base::quoted(tier.name))));
+    }
+    places.push_back(std::move(place));
+  }
+  return {};
+}
+
+Result<std::shared_ptr<TierRegistry>> open_tiers(const Options& options) {
+  KORVEL_TRY_VOID(check_tier_prefixes(options));
+  const auto files = std::make_shared<OpenFileCache>(options.max_open_files);
+  std::vector<Tier> tiers;
+  for (const TierDef& tier : options.tiers) {
+    if (tier.name == DIRECTORY_TIER) continue;
+    std::shared_ptr<TierStorage> storage;
+    if (const auto* given = std::get_if<std::shared_ptr<TierStorage>>(&tier.backend)) {
+      storage = *given;
+    } else {
+      storage = std::make_shared<LocalStorage>(files, tier.mmap);
+    }
+    tiers.push_back({tier.name, tier.prefix, std::move(storage)});
+  }
+  KORVEL_TRY(registry, TierRegistry::create(options.path, std::move(tiers),
+                                            std::make_shared<LocalStorage>(files, true)));
+  return std::make_shared<TierRegistry>(std::move(registry));
+}
+
+// The derived scheme that a stored family names, among those that this process has.
+Status resolve_partition_fn(const Options& options, const std::string& family,
+                            ColumnFamilyConfig& config) {
+  const auto* const scheme = std::get_if<std::string>(&config.partition_fn);
+  if (scheme == nullptr) return {};
+  for (const auto& candidate : options.partition_fns) {
+    if (candidate->scheme_id() == *scheme) {
+      config.partition_fn = candidate;
+      return {};
+    }
+  }
+  return std::unexpected(DbError::invalid_args(
+      fmt::format("column family {} was written with derived partition scheme {}, which is not "
+                  "registered in Options::partition_fns",
+                  family, *scheme)));
+}
+
+// Distinguishes this database from every other one on a shared tier.
+uint64_t mint_instance_nonce(const std::string& directory) {
+  const auto now = std::chrono::duration_cast<std::chrono::nanoseconds>(
+                       std::chrono::system_clock::now().time_since_epoch())
+                       .count();
+  std::string seed = directory;
+  korvel::base::put_be64(seed, 0);  // the upper half of a 128-bit time
+  korvel::base::put_be64(seed, now < 0 ? 0 : static_cast<uint64_t>(now));
+  korvel::base::put_be32(seed, static_cast<uint32_t>(getpid()));
+  return korvel::base::load_be64(korvel::base::sha256(seed).data());
+}
+
+// The number of the table that a file belongs to; none for other files.
+std::optional<uint64_t> table_of_file(std::string_view name) {
+  if (!name.ends_with(".klog") && !name.ends_with(".vlog")) return std::nullopt;
+  name.remove_suffix(5);
+  if (name.starts_with('+')) name.remove_prefix(1);
+  uint64_t number = 0;
+  const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), number);
+  if (name.empty() || error != std::errc() || end != name.data() + name.size()) return std::nullopt;
+  return number;
+}
+
+// Deletes the table files that no MANIFEST names: outputs of a flush or compaction that a crash cut
+// short, and inputs of one that it kept from being deleted. Shared tiers are left alone, as other
+// databases read their files.
+void sweep_orphans(const Options& options, const TierRegistry& tiers, const DbManifest& manifest) {
+  std::vector<std::optional<std::string>> candidates{std::nullopt};
+  for (const TierDef& tier : options.tiers) {
+    if (!tier.shared && tier.name != DIRECTORY_TIER) candidates.emplace_back(tier.name);
+  }
+  for (const CfManifest& family : manifest.column_families) {
+    for (const auto& candidate : candidates) {
+      std::set<uint64_t> listed;
+      for (const TableMeta& table : family.tables) {
+        // A tier that is no longer declared reads from the database directory.
+        const auto tier =
+            table.tier && tiers.find(*table.tier) != nullptr ? table.tier : std::nullopt;
+        if (tier == candidate) listed.insert(table.id);
+      }
+      const Tier& tier = tiers.resolve(candidate);
+      const std::string directory = fmt::format("{}/cf-{}", tier.prefix, family.name);
+      const auto names = tier.storage->list(directory);
+      if (!names) continue;
+      for (const std::string& name : *names) {
+        const auto table = table_of_file(name);
+        if (!table || listed.contains(*table)) continue;
+        (void)tier.storage->remove(fmt::format("{}/{}", directory, name));
+      }
+    }
+  }
+}
+
+}  // namespace
+
+Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
+  KORVEL_TRY_VOID(check_supported(options));
+  KORVEL_TRY_VOID(create_directories_durably(options.path));
+  KORVEL_TRY(lock_file, take_directory_lock(options));
+  KORVEL_TRY(tiers, open_tiers(options));
+  KORVEL_TRY(manifest, manifest::read(options.path + "/MANIFEST"));
+  if (!manifest.column_families.empty() && manifest.wal_layout != WalLayout::PerColumnFamily) {
+    return std::unexpected(DbError::invalid_args(
+        fmt::format("WAL layout mismatch: database is {}, requested {}",
+                    to_string(manifest.wal_layout), to_string(WalLayout::PerColumnFamily))));
+  }
+
+  auto shared = std::make_shared<DbShared>();
+  shared->tiers = tiers;
+  shared->block_cache = std::make_shared<BlockCache>(options.block_cache_bytes);
+  shared->table_cache =
+      std::make_shared<TableCache>(options.max_open_readers, options.max_open_reader_bytes);
+  shared->latch = std::make_shared<FailStopLatch>();
+  shared->wal_sync_count = std::make_shared<std::atomic<uint64_t>>(0);
+  shared->read_only = options.read_only;
+  shared->instance_nonce = manifest.instance_nonce;
+  const bool mints_nonce = !options.read_only && !manifest.instance_nonce &&
+                           std::ranges::any_of(options.tiers, &TierDef::shared);
+  if (mints_nonce) shared->instance_nonce = mint_instance_nonce(options.path);
+
+  auto core = std::make_shared<DbCore>(std::move(options), shared, std::move(lock_file));
+
+  // The MANIFEST stores the visible sequence, which can lag behind tables that were written
+  // already, and a table number counter that a crash can leave behind as well.
+  uint64_t last_sequence = manifest.last_seq;
+  uint64_t next_table_id = std::max<uint64_t>(manifest.next_table_id, 1);
+  for (const CfManifest& stored : manifest.column_families) {
+    for (const TableMeta& table : stored.tables) {
+      last_sequence = std::max(last_sequence, table.max_seq);
+      next_table_id = std::max(next_table_id, table.id + 1);
+    }
+  }
+  core->next_table_id = next_table_id;
+
+  for (const CfManifest& stored : manifest.column_families) {
+    ColumnFamilyConfig config = ColumnFamilyConfig::decode(stored.options);
+    auto comparator = comparator_by_name(config.comparator);
+    if (comparator == nullptr) {
+      return std::unexpected(
+          DbError::invalid_args(fmt::format("unknown comparator {}", config.comparator)));
+    }
+    KORVEL_TRY_VOID(resolve_partition_fn(core->options, stored.name, config));
+    KORVEL_TRY(opened, ColumnFamily::open(shared, stored.name,
+                                          fmt::format("{}/cf-{}", core->options.path, stored.name),
+                                          std::move(config), std::move(comparator), stored.tables));
+    last_sequence = std::max(last_sequence, opened.max_seq);
+    core->families_.insert_or_assign(stored.name, std::move(opened.family));
+  }
+  core->sequences.advance(last_sequence);
+  if (core->options.read_only) return core;
+
+  if (mints_nonce) KORVEL_TRY_VOID(core->persist_manifest());
+  sweep_orphans(core->options, *tiers, manifest);
+  core->start_workers();
+  return core;
+}
+
+}  // namespace peladb

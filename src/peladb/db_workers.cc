@@ -1,0 +1,84 @@
+// The threads that turn memtables into tables and merge tables, and the orderly end of both.
+
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "base/assert.h"
+#include "peladb/column_family.h"
+#include "peladb/compaction.h"
+#include "peladb/db_internal.h"
+#include "peladb/fail_stop_latch.h"
+
+namespace peladb {
+
+using korvel::base::Thread;
+
+void DbCore::start_workers() {
+  // The threads keep the database alive until close() has joined them.
+  const std::shared_ptr<DbCore> self = shared_from_this();
+  std::lock_guard lock(workers_mutex_);
+  for (uint64_t i = 0; i < std::max<uint64_t>(options.flush_threads, 1); ++i) {
+    auto worker = Thread::start("pela-flush", [self] { self->run_flush_worker(); });
+    KORVEL_ASSERT(worker, "spawn flush worker");
+    workers_.push_back(std::move(*worker));
+  }
+  auto worker = Thread::start("pela-compact", [self] { self->run_compaction_worker(); });
+  KORVEL_ASSERT(worker, "spawn compaction worker");
+  workers_.push_back(std::move(*worker));
+}
+
+void DbCore::run_flush_worker() {
+  while (const auto job = shared->flush_queue.take()) {
+    shared->flush_queue.finish(*job, flush(*job));
+  }
+}
+
+bool DbCore::flush(const FlushJob& job) {
+  ColumnFamily& family = *job.family;
+  if (const Status written = family.flush_immutable(job.memtable, take_table_id()); !written) {
+    shared->latch->poison(fmt::format("background flush failed: {}", written.error().to_string()));
+    return false;
+  }
+  // Until a MANIFEST names the table, the log is the only durable copy.
+  if (persist_manifest()) family.remove_logs(*job.memtable);
+  family.update_compaction_debt();
+  const ColumnFamilyConfig& config = family.config();
+  if (!shared->closing.load() && (config.compaction_style != CompactionStyle::Leveled ||
+                                  family.level0_count() >= config.l0_compaction_trigger)) {
+    shared->compaction_queue.request(job.family);
+  }
+  return true;
+}
+
+void DbCore::run_compaction_worker() {
+  while (const ColumnFamilyRef family = shared->compaction_queue.take()) {
+    const auto outcome = compaction::run(*this, family);
+    const bool retry = !outcome || *outcome == compaction::Outcome::Blocked;
+    shared->compaction_queue.finish(family, retry && !shared->latch->poisoned());
+  }
+}
+
+void DbCore::close() {
+  if (shared->closing.exchange(true)) return;
+  const std::vector<ColumnFamilyRef> families = all_families();
+  if (!options.read_only) {
+    for (const ColumnFamilyRef& family : families) family->rotate_memtable(true);
+    shared->flush_queue.wait_until_idle();
+  }
+  // No worker may write a table or a MANIFEST after the last one, and no log may be closed while a
+  // flush needs it: hence this order.
+  shared->flush_queue.stop();
+  shared->compaction_queue.stop(options.compact_after_stop);
+  std::vector<Thread> workers;
+  {
+    std::lock_guard lock(workers_mutex_);
+    workers.swap(workers_);
+  }
+  for (Thread& worker : workers) worker.join();
+  (void)persist_manifest();  // a failure is in the latch, and the logs are still there
+  for (const ColumnFamilyRef& family : families) family->close();
+  lock_file_ = korvel::base::File();
+}
+
+}  // namespace peladb
