@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,7 +25,7 @@ struct AnalyzedToken {
   uint32_t position;
 };
 
-// The tokens of one text in text order. Token texts lie in one arena and live as long as the list
+// The tokens of one text in text order. Their texts lie in one arena and live as long as the list
 // stays unchanged; clear() keeps the memory for the next text.
 class TokenList {
  public:
@@ -32,8 +33,7 @@ class TokenList {
   bool empty() const { return tokens_.empty(); }
 
   AnalyzedToken operator[](size_t index) const {
-    const Token& token = tokens_[index];
-    return {text(index), token.start, token.end, static_cast<uint32_t>(index + 1)};
+    return {text(index), start(index), end(index), static_cast<uint32_t>(index + 1)};
   }
   std::string_view text(size_t index) const {
     const uint32_t begin = index == 0 ? 0 : tokens_[index - 1].text_end;
@@ -47,14 +47,8 @@ class TokenList {
     arena_.clear();
   }
 
-  // `start` must not be below the end of the last token.
-  void append(std::string_view text, uint32_t start, uint32_t end) {
-    arena_.append(text);
-    tokens_.push_back({start, end, static_cast<uint32_t>(arena_.size())});
-  }
-
  private:
-  friend class TokenWriter;
+  friend class Tokenizer;
 
   struct Token {
     uint32_t start;
@@ -68,18 +62,22 @@ class TokenList {
 
 namespace analyze {
 
-// `text` is UTF-8 of less than 2 GiB. The second form reuses the memory of `out`.
+// Far above what any write may carry; keeps offsets in 32 bits.
+inline constexpr size_t TEXT_BYTES_MAX = size_t{1} << 30;
+
+// `text` is UTF-8. The second form replaces what is in `out` and reuses its memory.
 TokenList analyze(uint32_t version, std::string_view text);
 void analyze(uint32_t version, std::string_view text, TokenList& out);
 
-// A run of bytes in the text that yields no tokens.
+// A range of bytes that yields no tokens.
 struct UrlRun {
   uint32_t start;
   uint32_t end;
 };
 
-// The tokenizer alone: no stemming, and `skip` (ascending, not overlapping) counts as separators.
-void split_tokens(std::string_view text, const std::vector<UrlRun>& skip, TokenList& out);
+// The tokenizer alone, without stemming. The runs of `skip` ascend and do not overlap; they count
+// as separators.
+void split_tokens(std::string_view text, std::span<const UrlRun> skip, TokenList& out);
 
 }  // namespace analyze
 

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,11 +40,12 @@ class PostingsMap {
   std::span<const uint32_t> positions(std::string_view term, uint32_t docno) const;
   std::span<const uint32_t> docnos(std::string_view term) const { return postings(term).docnos; }
 
-  // The same postings after every document d became new_docnos[d], a permutation.
-  PostingsMap renumbered(std::span<const uint32_t> new_docnos) const;
-
   // One window a position; reads the map, which must outlive the stream.
   std::unique_ptr<algebra::WindowStream> position_stream(std::string_view term) const;
+
+  // Gives every document d the number new_docnos[d], a permutation; for merges, before anybody
+  // reads.
+  void renumber(std::span<const uint32_t> new_docnos);
 
  private:
   friend class PostingsMapBuilder;
@@ -56,35 +58,35 @@ class PostingsMap {
     uint32_t posting_count;
   };
 
+  void sort_postings(size_t ordinal);
+
   std::vector<Term> terms_;
   std::string term_bytes_;
   std::vector<uint32_t> docnos_;
-  std::vector<uint32_t>
-      offsets_;  // one more a term than it has postings, relative to positions_begin
+  std::vector<uint32_t> offsets_;  // one more a term than it has postings, from 0 in each term
   std::vector<uint32_t> positions_;
 };
 
-// Collects postings term by term, document by document or mixed, and sorts them once at the end.
+// Puts a map together from postings that lie elsewhere, such as those of several segments. Uses the
+// fork-join pool.
 class PostingsMapBuilder {
  public:
-  PostingsMapBuilder();
-  ~PostingsMapBuilder();
-  PostingsMapBuilder(PostingsMapBuilder&&) noexcept;
-  PostingsMapBuilder& operator=(PostingsMapBuilder&&) noexcept;
-
-  // The id under which postings of `term` are added: the same for the same term, in no special
-  // order.
-  uint32_t intern(std::string_view term);
-
-  // Postings of one term may come in any order of documents; those of the same document stay in the
-  // order added.
-  void add(uint32_t term_id, uint32_t docno, std::span<const uint32_t> positions);
+  // Terms come in any order, also repeatedly, and so do the documents of a term; postings of the
+  // same document keep their order. The term and the postings are only read in finish() and must
+  // stay where they are until then.
+  void add(std::string_view term, const algebra::PostingList& postings) {
+    runs_.push_back({term, postings});
+  }
 
   PostingsMap finish() &&;
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  struct Run {
+    std::string_view term;
+    algebra::PostingList postings;
+  };
+
+  std::vector<Run> runs_;
 };
 
 }  // namespace korvel::index

@@ -26,12 +26,13 @@ struct DocVersionId {
 // external id stands under DOC_ID_FIELD.
 class FieldMap {
  public:
-  using Entry = std::pair<std::string, std::string>;
+  using value_type = std::pair<std::string, std::string>;
+  using const_iterator = std::vector<value_type>::const_iterator;
 
   size_t size() const { return entries_.size(); }
   bool empty() const { return entries_.empty(); }
-  std::vector<Entry>::const_iterator begin() const { return entries_.begin(); }
-  std::vector<Entry>::const_iterator end() const { return entries_.end(); }
+  const_iterator begin() const { return entries_.begin(); }
+  const_iterator end() const { return entries_.end(); }
 
   // The value of `name`, or nullptr.
   const std::string* find(std::string_view name) const {
@@ -56,14 +57,14 @@ class FieldMap {
   size_t lower_bound(std::string_view name) const {
     const auto at = std::lower_bound(
         entries_.begin(), entries_.end(), name,
-        [](const Entry& entry, std::string_view key) { return entry.first < key; });
+        [](const value_type& entry, std::string_view key) { return entry.first < key; });
     return static_cast<size_t>(at - entries_.begin());
   }
   bool holds(size_t at, std::string_view name) const {
     return at < entries_.size() && entries_[at].first == name;
   }
 
-  std::vector<Entry> entries_;
+  std::vector<value_type> entries_;
 };
 
 inline constexpr std::string_view DOC_ID_FIELD = "doc_id";

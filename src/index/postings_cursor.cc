@@ -1,0 +1,36 @@
+#include "index/postings_cursor.h"
+
+#include "algebra/gallop.h"
+#include "base/result.h"
+
+namespace korvel::index {
+
+std::expected<uint32_t, IndexError> PostingsCursor::freq_at(uint32_t docno) {
+  KORVEL_TRY_VOID(seek(docno));
+  return doc() == docno ? freq() : 0;
+}
+
+std::expected<std::span<const uint32_t>, IndexError> PostingsCursor::positions_at(uint32_t docno) {
+  KORVEL_TRY_VOID(seek(docno));
+  if (doc() != docno) return std::span<const uint32_t>();
+  return positions();
+}
+
+std::expected<void, IndexError> MemPostingsCursor::seek(uint32_t target) {
+  index_ = algebra::gallop(postings_.docnos, index_, target);
+  if (index_ < postings_.size()) {
+    const uint64_t block = index_ / POSTINGS_PER_BLOCK;
+    if (block != last_block_) {
+      last_block_ = block;
+      ++blocks_entered_;
+    }
+  }
+  return {};
+}
+
+std::expected<std::span<const uint32_t>, IndexError> MemPostingsCursor::positions() {
+  if (index_ >= postings_.size()) return std::span<const uint32_t>();
+  return postings_.positions_of(index_);
+}
+
+}  // namespace korvel::index

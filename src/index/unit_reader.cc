@@ -1,0 +1,59 @@
+#include "index/unit_reader.h"
+
+namespace korvel::index {
+
+std::optional<DocVersionId> MemoryUnitReader::identity(uint32_t docno) const {
+  if (docno >= segment_.docs.size()) return std::nullopt;
+  return segment_.docs[docno].identity;
+}
+
+std::expected<uint64_t, IndexError> MemoryUnitReader::doc_freq(std::string_view term) const {
+  return segment_.postings.doc_freq(term);
+}
+
+std::expected<uint32_t, IndexError> MemoryUnitReader::freq(std::string_view term,
+                                                           uint32_t docno) const {
+  return segment_.postings.freq(term, docno);
+}
+
+std::expected<std::vector<uint32_t>, IndexError> MemoryUnitReader::docnos(
+    std::string_view term) const {
+  const auto docnos = segment_.postings.docnos(term);
+  return std::vector(docnos.begin(), docnos.end());
+}
+
+std::expected<std::unique_ptr<PostingsCursor>, IndexError> MemoryUnitReader::cursor(
+    std::string_view term) const {
+  return segment_.postings.cursor(term);
+}
+
+std::expected<std::unique_ptr<algebra::WindowStream>, IndexError> MemoryUnitReader::position_stream(
+    std::string_view term) const {
+  return segment_.postings.position_stream(term);
+}
+
+std::expected<std::span<const uint32_t>, IndexError> MemoryUnitReader::positions(
+    std::string_view term, uint32_t docno, std::vector<uint32_t>&) const {
+  return segment_.postings.positions(term, docno);
+}
+
+std::expected<void, IndexError> MemoryUnitReader::visit_terms(
+    std::string_view from, base::FunctionRef<bool(std::string_view)> visit) const {
+  const PostingsMap& postings = segment_.postings;
+  for (size_t i = postings.lower_bound(from); i < postings.term_count(); ++i) {
+    if (!visit(postings.term(i))) break;
+  }
+  return {};
+}
+
+std::expected<std::span<const StructureSpan>, IndexError> MemoryUnitReader::spans_of(
+    uint32_t docno, std::vector<StructureSpan>&) const {
+  return segment_.structure.spans_of(docno);
+}
+
+std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError>
+MemoryUnitReader::structure_starts(uint16_t kind) const {
+  return segment_.structure.starts(kind);
+}
+
+}  // namespace korvel::index
