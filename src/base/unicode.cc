@@ -1,5 +1,7 @@
 #include "base/unicode.h"
 
+#include <memory>
+
 #include <unicode/ucasemap.h>
 #include <unicode/uchar.h>
 
@@ -26,16 +28,22 @@ const UCaseMap* root_case_map() {
 
 }  // namespace
 
-bool detail::is_alphabetic_beyond_ascii(char32_t c) {
-  return u_isUAlphabetic(static_cast<UChar32>(c));
-}
+std::atomic<const detail::ClassPage*> detail::class_pages[CLASS_PAGES];
 
-bool detail::is_number_beyond_ascii(char32_t c) {
-  return (U_GET_GC_MASK(static_cast<UChar32>(c)) & U_GC_N_MASK) != 0;
-}
-
-bool detail::is_white_space_beyond_ascii(char32_t c) {
-  return u_isUWhiteSpace(static_cast<UChar32>(c));
+const detail::ClassPage* detail::make_class_page(size_t page) {
+  auto made = std::make_unique<ClassPage>();
+  for (size_t i = 0; i < made->size(); ++i) {
+    const auto c = static_cast<UChar32>(page * made->size() + i);
+    uint8_t classes = 0;
+    if (u_isUAlphabetic(c)) classes |= ALPHABETIC;
+    if ((U_GET_GC_MASK(c) & U_GC_N_MASK) != 0) classes |= NUMBER;
+    if (u_isUWhiteSpace(c)) classes |= WHITE_SPACE;
+    (*made)[i] = classes;
+  }
+  const ClassPage* present = nullptr;
+  if (!class_pages[page].compare_exchange_strong(present, made.get(), std::memory_order_acq_rel))
+    return present;  // another thread was faster
+  return made.release();
 }
 
 bool is_printable(char32_t c) {

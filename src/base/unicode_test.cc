@@ -25,6 +25,7 @@ TEST(Utf8, DamagedSequencesEndWhereTheyStopBeingValid) {
   } cases[] = {
       {"plain ascii, longer than one word", 33, "plain ascii, longer than one word"},
       {"aé日😀z", 11, "aé日😀z"},
+      {"a\uFFFDz", 5, "a\uFFFDz"},
       {"\x80", 0, "\uFFFD"},
       {"ab\xC0\xAF", 2, "ab\uFFFD\uFFFD"},                             // overlong
       {"\xE0\x80\x80", 0, "\uFFFD\uFFFD\uFFFD"},                       // overlong

@@ -63,11 +63,15 @@ size_t valid_utf8_length(std::string_view text) {
   const char* const end = at + text.size();
   while (true) {
     at = skip_ascii(at, end);
-    // Stay here while the text is not ASCII: skipping costs more than it saves.
-    while (at != end && static_cast<uint8_t>(*at) >= 0x80) {
+    // Until two ASCII characters in a row: looking for a long run of them costs more than it saves
+    // where single blanks stand between words of another script.
+    while (at != end) {
       const char* const start = at;
-      char32_t ignored;
-      if (!read_multibyte(at, end, ignored)) return static_cast<size_t>(start - text.data());
+      const char32_t c = next_code_point(at, end);
+      if (c < 0x80 && at != end && static_cast<uint8_t>(*at) < 0x80) break;
+      // The replacement character can stand in the text itself.
+      if (c == REPLACEMENT_CHARACTER && std::string_view(start, at) != "\uFFFD")
+        return static_cast<size_t>(start - text.data());
     }
     if (at == end) return text.size();
   }

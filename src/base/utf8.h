@@ -16,6 +16,9 @@ bool is_valid_utf8(std::string_view text);
 // Length of the longest prefix that is valid UTF-8.
 size_t valid_utf8_length(std::string_view text);
 
+// True for the second and later bytes of a sequence.
+constexpr bool is_utf8_continuation(char c) { return (static_cast<uint8_t>(c) & 0xC0) == 0x80; }
+
 namespace detail {
 char32_t decode_multibyte(const char*& at, const char* end);
 }  // namespace detail
@@ -28,11 +31,24 @@ inline char32_t next_code_point(const char*& at, const char* end) {
     ++at;
     return first;
   }
+  // Whole and valid sequences of two and three bytes are decoded here, everything else outside.
+  const auto following = [&](int i) { return static_cast<uint32_t>(static_cast<uint8_t>(at[i])); };
+  if (first >= 0xC2 && first <= 0xDF && end - at >= 2 && is_utf8_continuation(at[1])) {
+    const char32_t value = (first & 0x1Fu) << 6 | (following(1) & 0x3F);
+    at += 2;
+    return value;
+  }
+  if ((first & 0xF0) == 0xE0 && end - at >= 3 && is_utf8_continuation(at[1]) &&
+      is_utf8_continuation(at[2])) {
+    const char32_t value =
+        (first & 0x0Fu) << 12 | (following(1) & 0x3F) << 6 | (following(2) & 0x3F);
+    if (value >= 0x800 && (value & 0xF800) != 0xD800) [[likely]] {
+      at += 3;
+      return value;
+    }
+  }
   return detail::decode_multibyte(at, end);
 }
-
-// True for the second and later bytes of a sequence.
-constexpr bool is_utf8_continuation(char c) { return (static_cast<uint8_t>(c) & 0xC0) == 0x80; }
 
 // Surrogates and values above U+10FFFF are written as REPLACEMENT_CHARACTER.
 void append_utf8(std::string& out, char32_t code_point);
