@@ -52,7 +52,7 @@ function(korvel_test target sources shards concurrent)
     add_test(NAME ${entry} COMMAND ${target} --gtest_brief=1)
     set_tests_properties(${entry} PROPERTIES
       TIMEOUT 1200
-      ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard};TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/tsan.supp halt_on_error=1")
+      ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard}")
     if(concurrent)
       set_tests_properties(${entry} PROPERTIES LABELS concurrent)
     endif()

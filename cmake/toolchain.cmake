@@ -3,7 +3,9 @@
 add_compile_options(
   -ffp-contract=off
   $<$<COMPILE_LANGUAGE:CXX>:-Wall>
-  $<$<COMPILE_LANGUAGE:CXX>:-Wextra>)
+  $<$<COMPILE_LANGUAGE:CXX>:-Wextra>
+  # g++ 12 sees overlaps in std::string's own code where there are none.
+  $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
 
 if(CMAKE_BUILD_TYPE STREQUAL "Debug")
   add_compile_definitions(KORVEL_DEBUG_CHECKS)
