@@ -22,14 +22,16 @@ std::string le64(uint64_t value) {
 
 class HourScheme final : public PartitionFn {
  public:
-  explicit HourScheme(std::optional<std::string> id) : id_(std::move(id)) {}
+  explicit HourScheme(const char* id) : id_(id) {}
   std::string debug_string() const override { return "HourScheme"; }
   size_t prefix_len(std::string_view) const override { return 1; }
   std::optional<std::string> partition_name(std::string_view) const override { return {}; }
-  std::optional<std::string> scheme_id() const override { return id_; }
+  std::optional<std::string> scheme_id() const override {
+    return id_ != nullptr ? std::optional<std::string>(id_) : std::nullopt;
+  }
 
  private:
-  std::optional<std::string> id_;
+  const char* id_;
 };
 
 TEST(OptionsEncodingTest, WritesExactBytes) {
@@ -52,7 +54,7 @@ TEST(OptionsEncodingTest, WritesExactBytes) {
   EXPECT_EQ(config.encode(), CORE + "PELABLK1" + le64(16384));
   config.partition_fn = std::make_shared<HourScheme>("hour");
   EXPECT_EQ(config.encode(), CORE + "PELAPFN1\4hour" + "PELABLK1" + le64(16384));
-  config.partition_fn = std::make_shared<HourScheme>(std::nullopt);
+  config.partition_fn = std::make_shared<HourScheme>(nullptr);
   config.data_block_size = 4096;
   EXPECT_EQ(config.encode(), CORE);
 
