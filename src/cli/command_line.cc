@@ -1,0 +1,104 @@
+#include "cli/command_line.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <exception>
+
+#include <fmt/core.h>
+
+#include "base/file.h"
+#include "cli/config_command.h"
+#include "cli/error_chain.h"
+
+namespace korvel::cli {
+namespace {
+
+int report(const CommandResult& result) {
+  if (result) return 0;
+  std::fflush(stdout);  // what the command printed before it failed comes first
+  std::fputs(result.error().report().c_str(), stderr);
+  return 1;
+}
+
+int refuse(std::string_view command) {
+  return report(std::unexpected(fmt::format("{} is not available in this version", command)));
+}
+
+// One overload for each command. It returns the exit status: that of report(), or the command's own
+// when the command has a form of its own for what went wrong.
+
+int run(const Parse&) { return refuse("parse"); }
+
+int run(const ConfigShow& arguments) { return report(show_config(arguments)); }
+
+int run(const Manual&) {
+  print_manual();
+  return 0;
+}
+
+int run(const Serve&) { return refuse("serve"); }
+
+int run(const Ingest&) { return refuse("ingest"); }
+
+int run(const Query&) { return refuse("query"); }
+
+int run(const SchemaSet&) { return refuse("schema set"); }
+int run(const SchemaShow&) { return refuse("schema show"); }
+
+int run(const Doctor&) { return refuse("doctor"); }
+
+int run(const NamespaceCreate&) { return refuse("namespace create"); }
+int run(const NamespaceBranch&) { return refuse("namespace branch"); }
+int run(const NamespaceRetention&) { return refuse("namespace retention"); }
+
+int run(const StorageScrub&) { return refuse("storage scrub"); }
+int run(const StorageGc&) { return refuse("storage gc"); }
+
+template <typename... Records>
+int run(const std::variant<Records...>& command) {
+  return std::visit([](const auto& record) { return run(record); }, command);
+}
+
+int answer(const ParserExit& exit) {
+  std::fputs(exit.text.c_str(), exit.status == 0 ? stdout : stderr);
+  return exit.status;
+}
+
+// Output that never arrived, on a full disk for example, is a failure of the command.
+int finish_output(int status) {
+  const bool flushed = std::fflush(stdout) == 0;
+  const int error = errno;
+  if (status != 0 || (flushed && std::ferror(stdout) == 0)) return status;
+  return report(
+      std::unexpected(ErrorChain(base::IoError{error}).context("writing to standard output")));
+}
+
+int run_arguments(std::span<const char* const> arguments) {
+  const std::string_view path = arguments.empty() ? "korva" : arguments[0];
+  const std::string_view program = path.substr(path.rfind('/') + 1);
+  std::vector<std::string_view> words;
+  if (!arguments.empty()) words.assign(arguments.begin() + 1, arguments.end());
+
+  const CommandSpec tree = command_tree();
+  const auto matches = parse_arguments(tree, program, words);
+  if (!matches) return answer(matches.error());
+  const auto command = to_command(*matches);
+  if (!command) return answer(usage_error(tree, program, command.error()));
+  return run_command(*command);
+}
+
+}  // namespace
+
+int run_command(const Command& command) {
+  try {
+    return run(command);
+  } catch (const std::exception& error) {
+    return report(std::unexpected(ErrorChain(error.what())));
+  }
+}
+
+int run_command_line(std::span<const char* const> arguments) {
+  return finish_output(run_arguments(arguments));
+}
+
+}  // namespace korvel::cli

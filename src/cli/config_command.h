@@ -1,0 +1,15 @@
+// The commands that show the configuration: `config show` and `manual`. Both only print.
+#pragma once
+
+#include "cli/command.h"
+#include "cli/error_chain.h"
+
+namespace korvel::cli {
+
+// Prints every setting as a node would resolve it, with the layer each value came from.
+CommandResult show_config(const ConfigShow& arguments);
+
+// Prints the settings catalog as a reference text.
+void print_manual();
+
+}  // namespace korvel::cli
