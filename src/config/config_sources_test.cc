@@ -41,6 +41,7 @@ TEST(ConfigSources, FlattensYaml) {
         {"storage.compression", "lz4"},
         {"storage.compression", "none"}}},
       {"a: ~\nb: NULL\nc:\nd: ''\ne: 'null'\n", {{"d", ""}, {"e", "null"}}},
+      {"a: {b, c: 1}\n? d\ne: ~\nf:\n", {{"a.c", "1"}}},
       {"a: yes\nb: \"True\"\nc: False\n", {{"a", "yes"}, {"b", "True"}, {"c", "false"}}},
       {"a: 0x1F\nb: -0b101\nc: +0o17\nd: 007\ne: -0\nf: 18446744073709551616\ng: 0x\n",
        {{"a", "31"},
@@ -89,6 +90,8 @@ TEST(ConfigSources, RefusesTextThatIsNotOneDocument) {
       "b: 2\n",
       "a: 1\n  b: 2\n",
       "a: 1\n- b\n",
+      "a: 1\nlog.level:debug\n",
+      "write:\n  x: 1\n  seal_workers",
       doubling,
       nesting,
   };

@@ -28,8 +28,9 @@ struct Node {
   enum class Kind : uint8_t { Null, Scalar, Text, Sequence, Mapping, Tagged };
 
   Kind kind = Kind::Null;
-  bool open = false;      // its end has not been read yet
-  std::string text = {};  // Scalar: the plain text, still to be typed; Text: as it stands
+  bool open = false;           // its end has not been read yet
+  bool block_mapping = false;  // written over several lines, without braces
+  std::string text = {};       // Scalar: the plain text, still to be typed; Text: as it stands
   std::vector<size_t> children = {};  // Mapping: key, value, key, value; Sequence: unused
 };
 
@@ -48,7 +49,15 @@ class NodeBuilder final : public YAML::EventHandler {
   }
   void OnDocumentEnd() override {}
 
-  void OnNull(const YAML::Mark&, YAML::anchor_t anchor) override { add({}, anchor); }
+  void OnNull(const YAML::Mark& mark, YAML::anchor_t anchor) override {
+    // The parser lets the last line of a section be a key without its colon, and reports the
+    // missing value where the key stands. Such a line would set nothing, and silently.
+    if (!open_.empty() && nodes_[open_.back()].block_mapping &&
+        nodes_[open_.back()].children.size() % 2 == 1 && mark.pos == last_scalar_position_)
+      fail(mark, "no ': ' after the key");
+    last_scalar_position_ = mark.pos;
+    add({}, anchor);
+  }
 
   void OnAlias(const YAML::Mark& mark, YAML::anchor_t anchor) override {
     const size_t index = anchors_.at(anchor);
@@ -58,6 +67,7 @@ class NodeBuilder final : public YAML::EventHandler {
 
   void OnScalar(const YAML::Mark& mark, const std::string& tag, YAML::anchor_t anchor,
                 const std::string& value) override {
+    last_scalar_position_ = mark.pos;
     add({.kind = scalar_kind(mark, tag, value), .text = value}, anchor);
   }
 
@@ -68,8 +78,9 @@ class NodeBuilder final : public YAML::EventHandler {
   void OnSequenceEnd() override { close(); }
 
   void OnMapStart(const YAML::Mark&, const std::string& tag, YAML::anchor_t anchor,
-                  YAML::EmitterStyle::value) override {
+                  YAML::EmitterStyle::value style) override {
     open(is_core_tag(tag) ? Node::Kind::Mapping : Node::Kind::Tagged, anchor);
+    nodes_.back().block_mapping = style == YAML::EmitterStyle::Block;
   }
   void OnMapEnd() override { close(); }
 
@@ -113,6 +124,7 @@ class NodeBuilder final : public YAML::EventHandler {
   std::vector<size_t> open_;  // the collections around the next event
   std::unordered_map<YAML::anchor_t, size_t> anchors_;
   std::optional<size_t> root_;
+  int last_scalar_position_ = -1;
   int documents_ = 0;
 };
 
