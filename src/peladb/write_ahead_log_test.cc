@@ -115,8 +115,9 @@ TEST_F(WalTest, EveryModeReplaysWhatItAcknowledged) {
         threads.emplace_back([&, thread] {
           for (int i = 0; i < COMMITS; ++i) {
             const std::string key = fmt::format("{}-{}", thread, i);
+            const std::string other_key = key + '+';
             const auto sequence = static_cast<uint64_t>(1 + thread * COMMITS + i);
-            const WriteRecord records[] = {put(key, "x", sequence), put(key + "+", "y", sequence)};
+            const WriteRecord records[] = {put(key, "x", sequence), put(other_key, "y", sequence)};
             EXPECT_TRUE(handle->wal()->append(records).has_value());
           }
         });
