@@ -31,6 +31,7 @@ Result<std::string> read_framed_block(const TierReader& file, uint64_t file_leng
   std::string frame(length, '\0');
   KORVEL_TRY_VOID(file.read_exact_at(frame, offset));
   KORVEL_TRY(decoded, decode_block_frame(frame));
+  if (decoded.consumed != length) return corruption();
   return std::move(decoded.block);
 }
 
@@ -65,7 +66,23 @@ Result<std::shared_ptr<TableReader>> TableReader::open(const TableOpenRequest& r
     KORVEL_TRY_ASSIGN(reader->map_, MappedFile::map(*fd, file_length));
     reader->block_states_ = std::make_unique<std::atomic<BlockState>[]>(reader->index_.size());
   }
+  KORVEL_TRY_VOID(reader->check_restart_flag());
   return reader;
+}
+
+// No checksum covers the flags. If the one for restart arrays were lost, the arrays would read as
+// entries with strange keys: at the end of the first block they are out of order.
+Status TableReader::check_restart_flag() const {
+  if (has_restarts() || index_.empty()) return {};
+  KORVEL_TRY(handle, read_block(0));
+  const char* const end = handle.bytes.data() + handle.bytes.size();
+  TableEntry entry;
+  std::string_view last_key = first_key_;
+  for (const char* at = handle.bytes.data(); at != end; last_key = entry.key) {
+    at = load_table_entry(at, end, entry);
+    if (at == nullptr || order_.less(entry.key, last_key)) return corruption();
+  }
+  return {};
 }
 
 Status TableReader::load(const TierReader& file, uint64_t file_length) {

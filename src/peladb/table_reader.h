@@ -113,6 +113,7 @@ class TableReader {
   Status load_index_entries(korvel::base::ByteReader& reader, uint64_t file_length);
   Status load_index_node(const TierReader& file, uint64_t file_length, uint64_t offset,
                          uint64_t length, size_t depth, std::span<uint64_t> next_offsets);
+  Status check_restart_flag() const;
   Result<BlockHandle> read_mapped_block(size_t block, const TableIndex::Entry& entry) const;
   Result<BlockHandle> read_unmapped_block(const TableIndex::Entry& entry) const;
 
