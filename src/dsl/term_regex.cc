@@ -1,0 +1,45 @@
+#include "dsl/term_regex.h"
+
+#include <fmt/format.h>
+
+#include "base/unicode.h"
+
+namespace korvel::dsl {
+
+namespace {
+
+constexpr std::string_view ERROR_MARK = "error: ";
+
+// The engine's report may quote the pattern and so run over several lines.
+std::string one_line(std::string_view report) {
+  std::string_view first;
+  std::string_view marked;
+  while (!report.empty()) {
+    const size_t end = std::min(report.find('\n'), report.size());
+    const std::string_view line = base::trim_white_space(report.substr(0, end));
+    if (first.empty()) first = line;
+    if (line.starts_with(ERROR_MARK)) marked = line.substr(ERROR_MARK.size());
+    report.remove_prefix(std::min(end + 1, report.size()));
+  }
+  if (!marked.empty()) return std::string(base::trim_white_space(marked));
+  return first.empty() ? "invalid pattern" : std::string(first);
+}
+
+}  // namespace
+
+std::expected<std::unique_ptr<re2::RE2>, std::string> compile_term_regex(std::string_view source,
+                                                                         bool case_insensitive) {
+  re2::RE2::Options options;
+  options.set_max_mem(REGEX_BYTES_MAX);
+  options.set_log_errors(false);
+  const std::string anchored = fmt::format("^({}:{})$", case_insensitive ? "?i" : "?", source);
+  auto regex = std::make_unique<re2::RE2>(anchored, options);
+  if (regex->ok()) return regex;
+  if (regex->error_code() == re2::RE2::ErrorPatternTooLarge) {
+    return std::unexpected(
+        fmt::format("Compiled regex exceeds size limit of {} bytes.", REGEX_BYTES_MAX));
+  }
+  return std::unexpected(one_line(regex->error()));
+}
+
+}  // namespace korvel::dsl

@@ -1,0 +1,26 @@
+// Expressions over whole terms, the one way in which patterns of a query are compiled: the parser
+// checks them with it and the planner finds the terms they match.
+//
+// The engine works in linear time whatever the pattern; in exchange it has no look-around and no
+// references back to groups.
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include <re2/re2.h>
+
+namespace korvel::dsl {
+
+// The most memory that a compiled pattern may take.
+inline constexpr int64_t REGEX_BYTES_MAX = 10'485'760;
+
+// Test a term with re2::RE2::PartialMatch: the expression is anchored itself. The error is one line
+// that says what is wrong with the pattern.
+std::expected<std::unique_ptr<re2::RE2>, std::string> compile_term_regex(std::string_view source,
+                                                                         bool case_insensitive);
+
+}  // namespace korvel::dsl
