@@ -83,15 +83,15 @@ std::vector<analyze::UrlRun> find_url_runs(std::string_view text) {
 
 }  // namespace
 
-// Appends tokens to a list, writing their texts straight into its arena.
+// Fills a list with the tokens of a text, writing their texts straight into its arena.
 class Tokenizer {
  public:
   Tokenizer(std::string_view text, TokenList& out) : text_(text), out_(out) {
     KORVEL_ASSERT(text.size() <= analyze::TEXT_BYTES_MAX, "a text fits in 32-bit offsets");
-    used_ = out.arena_.size();
-    out.arena_.resize(used_ + text.size());
+    out.clear();
+    out.arena_.resize(text.size());
   }
-  ~Tokenizer() { out_.arena_.resize(used_); }
+  ~Tokenizer() { out_.arena_.resize(used_ + TokenList::ARENA_SLACK); }
 
   // Tokenizes the bytes from `begin` to `end` as if nothing stood around them.
   void split(size_t begin, size_t end) {
@@ -132,6 +132,7 @@ class Tokenizer {
       begin = token.text_end;
       token.text_end = static_cast<uint32_t>(stems.size());
     }
+    stems.resize(stems.size() + TokenList::ARENA_SLACK);
     list.arena_.swap(stems);
   }
 
@@ -178,7 +179,6 @@ class Tokenizer {
 namespace analyze {
 
 void split_tokens(std::string_view text, std::span<const UrlRun> skip, TokenList& out) {
-  out.clear();
   Tokenizer tokenizer(text, out);
   size_t begin = 0;
   for (const UrlRun& run : skip) {

@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/bytes.h"
+
 namespace korvel::index {
 
 // 2 = classic, 3 = classic + English stemming, 4 = classic + URL runs not indexed, 5 = both. Any
@@ -39,6 +41,12 @@ class TokenList {
     const uint32_t begin = index == 0 ? 0 : tokens_[index - 1].text_end;
     return {arena_.data() + begin, tokens_[index].text_end - begin};
   }
+  // The first eight bytes of the text, padded with zeros, as a number that orders like them.
+  uint64_t prefix(size_t index) const {
+    const std::string_view token = text(index);
+    const uint64_t bytes = base::load_be64(token.data());
+    return token.size() < 8 ? bytes & ~(~uint64_t{0} >> (8 * token.size())) : bytes;
+  }
   uint32_t start(size_t index) const { return tokens_[index].start; }
   uint32_t end(size_t index) const { return tokens_[index].end; }
 
@@ -50,6 +58,8 @@ class TokenList {
  private:
   friend class Tokenizer;
 
+  static constexpr size_t ARENA_SLACK = 8;
+
   struct Token {
     uint32_t start;
     uint32_t end;
@@ -57,7 +67,8 @@ class TokenList {
   };
 
   std::vector<Token> tokens_;
-  std::string arena_;
+  std::string
+      arena_;  // ends with ARENA_SLACK bytes that belong to no token, so that prefix() may read on
 };
 
 namespace analyze {

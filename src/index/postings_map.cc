@@ -17,6 +17,8 @@ namespace {
 // Terms a task takes at least, so that short posting lists do not cost a task each.
 constexpr size_t TERMS_PER_TASK = 512;
 
+constexpr uint64_t OFFSET_MAX = std::numeric_limits<uint32_t>::max();
+
 // The first bytes of a term as a number that orders like them; settles most comparisons.
 uint64_t order_prefix(std::string_view term) {
   char bytes[8] = {};
@@ -76,11 +78,14 @@ std::unique_ptr<algebra::WindowStream> PostingsMap::position_stream(std::string_
 
 void PostingsMap::renumber(std::span<const uint32_t> new_docnos) {
   for (uint32_t& docno : docnos_) docno = new_docnos[docno];
-  base::ForkJoinPool::shared().parallel_ranges(terms_.size(), TERMS_PER_TASK,
-                                               [&](size_t begin, size_t end) {
-                                                 for (size_t i = begin; i < end; ++i)
-                                                   sort_postings(i);
-                                               });
+  sort_all_postings();
+}
+
+void PostingsMap::sort_all_postings() {
+  base::ForkJoinPool::shared().parallel_ranges(
+      terms_.size(), TERMS_PER_TASK, [&](size_t begin, size_t end) {
+        for (size_t ordinal = begin; ordinal < end; ++ordinal) sort_postings(ordinal);
+      });
 }
 
 // Orders the postings of a term by document; those of one document keep their order.
@@ -103,68 +108,123 @@ void PostingsMap::sort_postings(size_t ordinal) {
   std::copy(from.positions.begin(), from.positions.end(), &positions_[term.positions_begin]);
 }
 
-PostingsMap PostingsMapBuilder::finish() && {
-  struct Key {
+PostingsMap PostingsMap::merge(std::vector<PostingsMap> parts) {
+  std::erase_if(parts, [](const PostingsMap& part) { return part.terms_.empty(); });
+  if (parts.empty()) return {};
+  if (parts.size() == 1) return std::move(parts.front());
+
+  // The next term of each part; the smallest is on top, of equal ones that of the earliest part.
+  struct Head {
     uint64_t prefix;
-    size_t run;
+    std::string_view term;
+    uint32_t part;
+    uint32_t ordinal;
   };
-  std::vector<Key> order(runs_.size());
-  for (size_t i = 0; i < runs_.size(); ++i) order[i] = {order_prefix(runs_[i].term), i};
-  std::sort(order.begin(), order.end(), [&](const Key& a, const Key& b) {
-    if (a.prefix != b.prefix) return a.prefix < b.prefix;
-    const int terms = runs_[a.run].term.compare(runs_[b.run].term);
-    return terms != 0 ? terms < 0 : a.run < b.run;
-  });
+  const auto after = [](const Head& a, const Head& b) {
+    if (a.prefix != b.prefix) return a.prefix > b.prefix;
+    const int order = a.term.compare(b.term);
+    return order != 0 ? order > 0 : a.part > b.part;
+  };
+  const auto head = [&](uint32_t part, uint32_t ordinal) {
+    const std::string_view term = parts[part].term(ordinal);
+    return Head{order_prefix(term), term, part, ordinal};
+  };
+
+  struct Source {
+    uint32_t part;
+    uint32_t ordinal;
+  };
+  size_t source_count = 0;
+  std::vector<Head> heads;
+  for (uint32_t part = 0; part < parts.size(); ++part) {
+    source_count += parts[part].terms_.size();
+    heads.push_back(head(part, 0));
+  }
+  std::make_heap(heads.begin(), heads.end(), after);
 
   PostingsMap map;
-  std::vector<size_t> first_runs;  // where the runs of each term begin in `order`
-  uint64_t postings = 0;
-  uint64_t positions = 0;
-  for (size_t begin = 0; begin < order.size();) {
-    const std::string_view term = runs_[order[begin].run].term;
-    const uint64_t postings_begin = postings;
-    const uint64_t positions_begin = positions;
-    size_t end = begin;
-    for (; end < order.size() && runs_[order[end].run].term == term; ++end) {
-      postings += runs_[order[end].run].postings.size();
-      positions += runs_[order[end].run].postings.positions.size();
+  std::vector<Source> sources;  // in the order of the merged terms
+  sources.reserve(source_count);
+  std::vector<size_t> first_sources;  // a merged term
+  uint64_t postings_total = 0;
+  uint64_t positions_total = 0;
+  while (!heads.empty()) {
+    std::pop_heap(heads.begin(), heads.end(), after);
+    const Head next = heads.back();
+    if (map.terms_.empty() || map.term(map.terms_.size() - 1) != next.term) {
+      first_sources.push_back(sources.size());
+      map.terms_.push_back({.text_begin = map.term_bytes_.size(),
+                            .postings_begin = postings_total,
+                            .positions_begin = positions_total,
+                            .text_length = static_cast<uint32_t>(next.term.size()),
+                            .posting_count = 0});
+      map.term_bytes_ += next.term;
     }
-    KORVEL_ASSERT(positions - positions_begin <= std::numeric_limits<uint32_t>::max(),
+    const algebra::PostingList postings = parts[next.part].postings(next.ordinal);
+    map.terms_.back().posting_count += static_cast<uint32_t>(postings.size());
+    postings_total += postings.size();
+    positions_total += postings.positions.size();
+    KORVEL_ASSERT(positions_total - map.terms_.back().positions_begin <= OFFSET_MAX,
                   "the positions of one term fit in 32-bit offsets");
-    map.terms_.push_back({map.term_bytes_.size(), postings_begin, positions_begin,
-                          static_cast<uint32_t>(term.size()),
-                          static_cast<uint32_t>(postings - postings_begin)});
-    map.term_bytes_ += term;
-    first_runs.push_back(begin);
-    begin = end;
-  }
-  first_runs.push_back(order.size());
+    sources.push_back({next.part, next.ordinal});
 
-  map.docnos_.resize(postings);
-  map.offsets_.resize(postings + map.terms_.size());
-  map.positions_.resize(positions);
+    if (next.ordinal + 1 < parts[next.part].terms_.size()) {
+      heads.back() = head(next.part, next.ordinal + 1);
+      std::push_heap(heads.begin(), heads.end(), after);
+    } else {
+      heads.pop_back();
+    }
+  }
+  first_sources.push_back(sources.size());
+
+  map.docnos_.resize(postings_total);
+  map.offsets_.resize(postings_total + map.terms_.size());
+  map.positions_.resize(positions_total);
   base::ForkJoinPool::shared().parallel_ranges(
       map.terms_.size(), TERMS_PER_TASK, [&](size_t begin, size_t end) {
         for (size_t ordinal = begin; ordinal < end; ++ordinal) {
-          const PostingsMap::Term& term = map.terms_[ordinal];
+          const Term& term = map.terms_[ordinal];
           uint32_t* docno = map.docnos_.data() + term.postings_begin;
           uint32_t* offset = map.offsets_.data() + term.postings_begin + ordinal;
           uint32_t* position = map.positions_.data() + term.positions_begin;
-          uint32_t before = 0;  // positions of the runs before
+          uint32_t before = 0;  // positions of the sources copied already
           *offset++ = 0;
-          for (size_t i = first_runs[ordinal]; i < first_runs[ordinal + 1]; ++i) {
-            const algebra::PostingList& run = runs_[order[i].run].postings;
-            if (run.empty()) continue;
-            docno = std::copy(run.docnos.begin(), run.docnos.end(), docno);
-            position = std::copy(run.positions.begin(), run.positions.end(), position);
-            for (const uint32_t run_offset : run.offsets.subspan(1))
-              *offset++ = before + run_offset;
-            before += static_cast<uint32_t>(run.positions.size());
+          for (size_t i = first_sources[ordinal]; i < first_sources[ordinal + 1]; ++i) {
+            const algebra::PostingList from = parts[sources[i].part].postings(sources[i].ordinal);
+            docno = std::copy(from.docnos.begin(), from.docnos.end(), docno);
+            position = std::copy(from.positions.begin(), from.positions.end(), position);
+            for (const uint32_t end_offset : from.offsets.subspan(1))
+              *offset++ = before + end_offset;
+            before += static_cast<uint32_t>(from.positions.size());
           }
           map.sort_postings(ordinal);
         }
       });
   return map;
+}
+
+void PostingsMapBuilder::append(std::string_view term, const algebra::PostingList& postings) {
+  KORVEL_DEBUG_ASSERT(map_.terms_.empty() || map_.term(map_.terms_.size() - 1) < term,
+                      "terms are appended in byte order");
+  map_.terms_.push_back({.text_begin = map_.term_bytes_.size(),
+                         .postings_begin = map_.docnos_.size(),
+                         .positions_begin = map_.positions_.size(),
+                         .text_length = static_cast<uint32_t>(term.size()),
+                         .posting_count = static_cast<uint32_t>(postings.size())});
+  map_.term_bytes_ += term;
+  map_.docnos_.insert(map_.docnos_.end(), postings.docnos.begin(), postings.docnos.end());
+  map_.positions_.insert(map_.positions_.end(), postings.positions.begin(),
+                         postings.positions.end());
+  if (postings.empty()) {
+    map_.offsets_.push_back(0);
+  } else {
+    map_.offsets_.insert(map_.offsets_.end(), postings.offsets.begin(), postings.offsets.end());
+  }
+}
+
+PostingsMap PostingsMapBuilder::finish() && {
+  map_.sort_all_postings();
+  return std::move(map_);
 }
 
 }  // namespace korvel::index

@@ -47,8 +47,13 @@ class PostingsMap {
   // reads.
   void renumber(std::span<const uint32_t> new_docnos);
 
+  // One map over the documents of all parts, which hold different documents. Uses the fork-join
+  // pool.
+  static PostingsMap merge(std::vector<PostingsMap> parts);
+
  private:
   friend class PostingsMapBuilder;
+  friend class DocumentInverter;
 
   struct Term {
     uint64_t text_begin;       // in term_bytes_
@@ -58,6 +63,7 @@ class PostingsMap {
     uint32_t posting_count;
   };
 
+  void sort_all_postings();
   void sort_postings(size_t ordinal);
 
   std::vector<Term> terms_;
@@ -67,26 +73,17 @@ class PostingsMap {
   std::vector<uint32_t> positions_;
 };
 
-// Puts a map together from postings that lie elsewhere, such as those of several segments. Uses the
-// fork-join pool.
+// Builds a map term by term, such as from a stored segment.
 class PostingsMapBuilder {
  public:
-  // Terms come in any order, also repeatedly, and so do the documents of a term; postings of the
-  // same document keep their order. The term and the postings are only read in finish() and must
-  // stay where they are until then.
-  void add(std::string_view term, const algebra::PostingList& postings) {
-    runs_.push_back({term, postings});
-  }
+  // Terms come in ascending byte order, each once. The documents of a term may come in any order;
+  // postings of the same document keep theirs.
+  void append(std::string_view term, const algebra::PostingList& postings);
 
   PostingsMap finish() &&;
 
  private:
-  struct Run {
-    std::string_view term;
-    algebra::PostingList postings;
-  };
-
-  std::vector<Run> runs_;
+  PostingsMap map_;
 };
 
 }  // namespace korvel::index

@@ -70,7 +70,7 @@ void expect_equal(const PostingsMap& map, const Model& model) {
   }
 }
 
-TEST(PostingsMap, PutsRunsTogetherInAnyOrder) {
+TEST(PostingsMap, MergesPartsWhateverTheOrderOfTheirDocuments) {
   const uint32_t seed = std::random_device()();
   SCOPED_TRACE(seed);
   std::mt19937 random(seed);
@@ -93,11 +93,13 @@ TEST(PostingsMap, PutsRunsTogetherInAnyOrder) {
       runs[docno % RUNS][term].append(shuffled, positions);
     }
   }
-  PostingsMapBuilder builder;
+  std::vector<PostingsMap> parts;
   for (const auto& run : runs) {
-    for (const auto& [term, postings] : run) builder.add(term, postings.view());
+    PostingsMapBuilder builder;
+    for (const auto& [term, postings] : run) builder.append(term, postings.view());
+    parts.push_back(std::move(builder).finish());
   }
-  PostingsMap map = std::move(builder).finish();
+  PostingsMap map = PostingsMap::merge(std::move(parts));
   expect_equal(map, model);
 
   std::vector<uint32_t> new_docnos(DOCS);
@@ -111,7 +113,7 @@ TEST(PostingsMap, PutsRunsTogetherInAnyOrder) {
 }
 
 TEST(PostingsMap, UnknownTermsHaveNoPostings) {
-  const PostingsMap map = PostingsMapBuilder().finish();
+  const PostingsMap map = PostingsMap::merge({});
   EXPECT_EQ(map.doc_freq("a"), 0u);
   EXPECT_EQ(map.freq("a", 0), 0u);
   EXPECT_THAT(map.docnos("a"), IsEmpty());
@@ -124,11 +126,7 @@ PostingsMap map_of(std::string_view term,
   algebra::PostingListBuilder list;
   for (const auto& [docno, positions] : postings) list.append(docno, positions);
   PostingsMapBuilder builder;
-  builder.add("a", {});
-  if (term != "a") {
-    builder = PostingsMapBuilder();
-    builder.add(term, list.view());
-  }
+  builder.append(term, list.view());
   return std::move(builder).finish();
 }
 

@@ -13,7 +13,7 @@ namespace {
 // Documents are analyzed in runs of about this many bytes of text: enough to keep a table of terms
 // busy, few enough to occupy all threads.
 constexpr uint64_t RUN_BYTES_MIN = uint64_t{1} << 20;
-constexpr uint64_t RUN_BYTES_MAX = uint64_t{1} << 26;
+constexpr uint64_t RUN_BYTES_MAX = uint64_t{1} << 24;
 
 StoredDocument stored(IndexDocument&& document) {
   return {.hlc = document.hlc,
@@ -33,8 +33,8 @@ StoredDocument stored(const IndexDocument& document) {
 std::vector<size_t> split_into_runs(const std::vector<StoredDocument>& docs) {
   uint64_t total = 0;
   for (const StoredDocument& doc : docs) total += doc.text.size();
-  const uint64_t run_bytes = std::clamp(total / (2 * base::ForkJoinPool::shared().threads()),
-                                        RUN_BYTES_MIN, RUN_BYTES_MAX);
+  const uint64_t run_bytes =
+      std::clamp(total / base::ForkJoinPool::shared().threads(), RUN_BYTES_MIN, RUN_BYTES_MAX);
   std::vector<size_t> begins = {0};
   uint64_t bytes = 0;
   for (size_t i = 0; i < docs.size(); ++i) {
@@ -53,29 +53,27 @@ IndexSegment build_segment(std::vector<StoredDocument> docs, uint32_t analyzer_v
   });
 
   const std::vector<size_t> runs = split_into_runs(docs);
-  std::vector<DocumentInverter> inverters(runs.size() - 1);
+  std::vector<PostingsMap> postings(runs.size() - 1);
   std::vector<std::vector<StructureSpan>> spans(docs.size());
-  base::parallel_for(inverters.size(), [&](size_t run) {
+  base::parallel_for(postings.size(), [&](size_t run) {
+    size_t text_bytes = 0;
+    for (size_t docno = runs[run]; docno < runs[run + 1]; ++docno)
+      text_bytes += docs[docno].text.size();
+    DocumentInverter inverter(text_bytes);
     TokenList tokens;
     for (size_t docno = runs[run]; docno < runs[run + 1]; ++docno) {
       StoredDocument& doc = docs[docno];
       analyze::analyze(analyzer_version, doc.text, tokens);
       doc.length = static_cast<uint32_t>(tokens.size());
       spans[docno] = structure::build(doc.text, tokens);
-      inverters[run].add_document(static_cast<uint32_t>(docno), tokens);
+      inverter.add_document(static_cast<uint32_t>(docno), tokens);
     }
-    inverters[run].finish();
+    postings[run] = std::move(inverter).finish();
   });
 
   IndexSegment segment;
   segment.analyzer_version = analyzer_version;
-  PostingsMapBuilder postings;
-  for (const DocumentInverter& inverter : inverters) {
-    for (size_t id = 0; id < inverter.term_count(); ++id) {
-      postings.add(inverter.term(id), inverter.postings(id));
-    }
-  }
-  segment.postings = std::move(postings).finish();
+  segment.postings = PostingsMap::merge(std::move(postings));
   for (size_t docno = 0; docno < docs.size(); ++docno) {
     segment.structure.push_document(std::move(spans[docno]));
     segment.total_len += docs[docno].length;

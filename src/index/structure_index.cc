@@ -1,7 +1,6 @@
 #include "index/structure_index.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "algebra/position_list_stream.h"
@@ -40,29 +39,19 @@ uint32_t min_span_len(std::span<const StructureSpan> spans) {
   return shortest;
 }
 
-void StructureIndex::push_document(std::vector<StructureSpan> spans) {
-  spans_.insert(spans_.end(), std::make_move_iterator(spans.begin()),
-                std::make_move_iterator(spans.end()));
-  doc_ends_.push_back(static_cast<uint32_t>(spans_.size()));
-}
-
-std::span<const StructureSpan> StructureIndex::spans_of(uint32_t docno) const {
-  if (docno >= doc_count()) return {};
-  return std::span(spans_).subspan(doc_ends_[docno], doc_ends_[docno + 1] - doc_ends_[docno]);
-}
-
 uint32_t StructureIndex::min_span_len(uint32_t docno) const {
   return index::min_span_len(spans_of(docno));
 }
 
 SectionStats StructureIndex::section_stats(uint64_t doc_count) const {
   SectionStats stats;
-  const size_t end = doc_ends_[std::min<uint64_t>(doc_count, this->doc_count())];
-  for (const StructureSpan& span : std::span(spans_).first(end)) {
-    if (!span.is(StructureKind::Section) || !span.body) continue;
-    const uint32_t length = span.body->length();
-    stats.length_sum += length;
-    stats.count += length != 0;
+  for (const auto& spans : std::span(documents_).first(std::min(doc_count, documents_.size()))) {
+    for (const StructureSpan& span : spans) {
+      if (!span.is(StructureKind::Section) || !span.body) continue;
+      const uint32_t length = span.body->length();
+      stats.length_sum += length;
+      stats.count += length != 0;
+    }
   }
   return stats;
 }

@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "algebra/window_stream.h"
@@ -70,16 +71,18 @@ struct SectionStats {
   friend bool operator==(const SectionStats&, const SectionStats&) = default;
 };
 
-// The instances of all documents of a segment in one list.
+// The instances of all documents of a segment, one list a document.
 class StructureIndex {
  public:
   // Documents are pushed in docno order, each once.
-  void push_document(std::vector<StructureSpan> spans);
+  void push_document(std::vector<StructureSpan> spans) { documents_.push_back(std::move(spans)); }
 
-  size_t doc_count() const { return doc_ends_.size() - 1; }
+  size_t doc_count() const { return documents_.size(); }
 
-  // Empty for a docno past the end. Valid until the next push_document.
-  std::span<const StructureSpan> spans_of(uint32_t docno) const;
+  // Empty for a docno past the end.
+  std::span<const StructureSpan> spans_of(uint32_t docno) const {
+    return docno < documents_.size() ? documents_[docno] : std::span<const StructureSpan>();
+  }
 
   // Length of the document's shortest section, 0 when it has none.
   uint32_t min_span_len(uint32_t docno) const;
@@ -91,8 +94,7 @@ class StructureIndex {
   std::unique_ptr<algebra::WindowStream> starts(uint16_t kind) const;
 
  private:
-  std::vector<StructureSpan> spans_;
-  std::vector<uint32_t> doc_ends_ = {0};
+  std::vector<std::vector<StructureSpan>> documents_;
 };
 
 // The same over one document's spans, for segments that read them from storage.

@@ -1,0 +1,94 @@
+// Text analysis and segment building, in bytes of text a second of one core unless noted.
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <string>
+#include <vector>
+
+#include <benchmark/benchmark.h>
+
+#include "index/analyzer.h"
+#include "index/index_segment.h"
+#include "index/structure_index.h"
+
+namespace korvel::index {
+namespace {
+
+constexpr size_t VOCABULARY = 60'000;
+
+const std::vector<std::string>& vocabulary() {
+  static const std::vector<std::string> words = [] {
+    std::mt19937 random(7);
+    std::vector<std::string> made(VOCABULARY);
+    for (std::string& word : made) {
+      for (size_t length = 2 + random() % 4 + random() % 5; length > 0; --length) {
+        word += "etaoinshrdlucmfwypvbgkjqxz"[std::min(random() % 26, random() % 26)];
+      }
+    }
+    return made;
+  }();
+  return words;
+}
+
+// Words drawn by rank as in natural text, with sentences, paragraphs and a heading now and then.
+std::string make_text(uint32_t seed, size_t bytes) {
+  std::mt19937 random(seed);
+  std::string text;
+  for (size_t words = 0; text.size() < bytes; ++words) {
+    if (words % 400 == 0) text += "\n\n## Section " + std::to_string(words / 400) + "\n\n";
+    const double uniform = std::generate_canonical<double, 32>(random);
+    const auto rank = static_cast<size_t>(std::pow(double{VOCABULARY}, uniform)) - 1;
+    const size_t start = text.size();
+    text += vocabulary()[rank];
+    if (words % 14 == 0) text[start] = static_cast<char>(text[start] - 32);
+    text += words % 14 == 13 ? ".\n" : words % 14 == 6 ? ", " : " ";
+  }
+  return text;
+}
+
+const std::string& sample() {
+  static const std::string text = make_text(1, 1 << 20);
+  return text;
+}
+
+void analyze_text(benchmark::State& state) {
+  const std::string& text = sample();
+  TokenList tokens;
+  for (auto _ : state) {
+    analyze::analyze(static_cast<uint32_t>(state.range(0)), text, tokens);
+    benchmark::DoNotOptimize(tokens.size());
+  }
+  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * sample().size()));
+}
+BENCHMARK(analyze_text)->ArgName("version")->Arg(4)->Arg(5);
+
+void build_structures(benchmark::State& state) {
+  const TokenList tokens = analyze::analyze(4, sample());
+  for (auto _ : state) benchmark::DoNotOptimize(structure::build(sample(), tokens));
+  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * sample().size()));
+}
+BENCHMARK(build_structures);
+
+// On all cores. The second number is the size of one document.
+void build_segment(benchmark::State& state) {
+  const auto doc_bytes = static_cast<size_t>(state.range(0));
+  std::vector<IndexDocument> docs((size_t{32} << 20) / doc_bytes);
+  std::vector<const IndexDocument*> references;
+  for (size_t i = 0; i < docs.size(); ++i) {
+    docs[i].text = make_text(static_cast<uint32_t>(i), doc_bytes);
+    docs[i].identity = {1, i};
+    references.push_back(&docs[i]);
+  }
+  for (auto _ : state) benchmark::DoNotOptimize(SegmentBuilder::build(references, 4));
+  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * docs.size() * doc_bytes));
+}
+BENCHMARK(build_segment)
+    ->ArgName("doc_bytes")
+    ->Arg(1 << 10)
+    ->Arg(1 << 14)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace korvel::index
