@@ -9,6 +9,7 @@
 #include "base/file.h"
 #include "cli/config_command.h"
 #include "cli/error_chain.h"
+#include "cli/parse_command.h"
 
 namespace korvel::cli {
 namespace {
@@ -27,7 +28,7 @@ int refuse(std::string_view command) {
 // One overload for each command. It returns the exit status: that of report(), or the command's own
 // when the command has a form of its own for what went wrong.
 
-int run(const Parse&) { return refuse("parse"); }
+int run(const Parse& arguments) { return run_parse(arguments); }
 
 int run(const ConfigShow& arguments) { return report(show_config(arguments)); }
 
