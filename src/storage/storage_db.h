@@ -75,6 +75,9 @@ class StorageDb {
   // The same into a buffer that the caller reuses; false when the key is absent.
   Result<bool> read(const peladb::ColumnFamilyRef& family, std::string_view key,
                     std::string& value) const;
+  // A commit of one key.
+  Status write(const peladb::ColumnFamilyRef& family, std::string_view key, std::string_view value);
+  Status remove(const peladb::ColumnFamilyRef& family, std::string_view key);
 
   SegmentBaseCache& base_cache() { return base_cache_; }
   LaneCache& lane_cache() { return lane_cache_; }

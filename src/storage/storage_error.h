@@ -11,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <variant>
 
@@ -22,6 +23,14 @@
 #include "vector/vector_error.h"
 
 namespace korvel::storage {
+
+namespace detail {
+template <typename T, typename Variant>
+inline constexpr bool IS_ALTERNATIVE = false;
+template <typename T, typename... Alternatives>
+inline constexpr bool IS_ALTERNATIVE<T, std::variant<Alternatives...>> =
+    (std::is_same_v<T, Alternatives> || ...);
+}  // namespace detail
 
 class StorageError {
  public:
@@ -119,9 +128,9 @@ class StorageError {
 
   // Implicit: `return std::unexpected(StorageError::Corrupt{...})`.
   template <typename T>
-  requires requires(const Failure& failure) { std::get_if<T>(&failure); }
-  StorageError(T failure)  // NOLINT
-      : failure_(std::make_shared<const Failure>(std::move(failure))) {}
+  requires detail::IS_ALTERNATIVE<std::remove_cvref_t<T>, Failure> StorageError(
+      T&& failure)  // NOLINT
+      : failure_(std::make_shared<const Failure>(std::forward<T>(failure))) {}
   // Implicit, so that KORVEL_TRY wraps the errors of the layers below.
   StorageError(peladb::DbError cause) : StorageError(Pela{std::move(cause)}) {}  // NOLINT
   StorageError(canonical::CanonicalError cause)

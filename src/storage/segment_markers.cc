@@ -1,0 +1,68 @@
+#include "storage/segment_markers.h"
+
+#include <algorithm>
+
+#include "base/result.h"
+#include "storage/metadata_keys.h"
+#include "storage/region_manifest.h"
+
+namespace korvel::storage::writer {
+
+constexpr std::string_view TEXT_ELIDED = "\x01";
+
+Result<std::optional<BaseDescriptor>> read_base_descriptor(const StorageDb& db,
+                                                           const SegmentRef& segment) {
+  KORVEL_TRY(value, db.read(db.cf().m_meta, keys::base_descriptor_key(segment)));
+  if (!value) return std::nullopt;
+  return decode_base_descriptor(*value);
+}
+
+Status write_base_descriptor(StorageDb& db, const SegmentRef& segment,
+                             const BaseDescriptor& descriptor) {
+  return db.write(db.cf().m_meta, keys::base_descriptor_key(segment),
+                  encode_base_descriptor(descriptor));
+}
+
+Status write_text_elided_marker(StorageDb& db, const SegmentRef& segment) {
+  return db.write(db.cf().m_meta, keys::text_elided_key(segment), TEXT_ELIDED);
+}
+
+Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segment) {
+  KORVEL_TRY(value, db.read(db.cf().m_meta, keys::text_elided_key(segment)));
+  return value && value->starts_with(TEXT_ELIDED);
+}
+
+Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment) {
+  KORVEL_TRY(legacy, scan_meta_prefix(db, keys::REGION_MANIFEST_V1));
+  for (const std::string& value : legacy) {
+    KORVEL_TRY(manifest, region_manifest::decode_v1(value));
+    for (const region_manifest::LegacyNamespace& entry : manifest.namespaces) {
+      if (std::ranges::find(entry.segments, segment) != entry.segments.end()) return true;
+    }
+  }
+  KORVEL_TRY(current, scan_meta_prefix(db, keys::REGION_MANIFEST_V2));
+  for (const std::string& value : current) {
+    KORVEL_TRY(manifest, region_manifest::decode_v2(value));
+    for (const ManifestNamespace& entry : manifest.namespaces) {
+      if (std::ranges::find(entry.segments, segment, &SegmentRecord::segment) !=
+          entry.segments.end()) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+Result<std::vector<std::string>> scan_meta_prefix(const StorageDb& db, std::string_view prefix) {
+  std::string end(prefix);
+  ++end.back();
+  peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::Snapshot);
+  peladb::DbIterator scan =
+      txn.range(db.cf().m_meta, peladb::Bound::included(prefix), peladb::Bound::excluded(end));
+  std::vector<std::string> values;
+  for (scan.seek_to_first(); scan.valid(); scan.next()) values.emplace_back(scan.value());
+  KORVEL_TRY_VOID(check_scan_complete(scan.status()));
+  return values;
+}
+
+}  // namespace korvel::storage::writer

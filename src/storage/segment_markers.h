@@ -1,0 +1,36 @@
+// The records in m_meta that say how much of a segment this node holds: the descriptor, written
+// last, which makes its base complete; the marker of a segment whose text stays in the bucket; and
+// the region manifests that list it.
+//
+// Functions without state; any thread may call them.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "storage/base_descriptor.h"
+#include "storage/segment_ref.h"
+#include "storage/storage_db.h"
+
+namespace korvel::storage::writer {
+
+// None: the slot is empty, or its segment was not written completely.
+Result<std::optional<BaseDescriptor>> read_base_descriptor(const StorageDb& db,
+                                                           const SegmentRef& segment);
+// To be called when everything else of the segment is durable.
+Status write_base_descriptor(StorageDb& db, const SegmentRef& segment,
+                             const BaseDescriptor& descriptor);
+
+Status write_text_elided_marker(StorageDb& db, const SegmentRef& segment);
+Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segment);
+
+// Whether a manifest of this node, of the present or of the older form, lists the segment. A
+// manifest that can't be read is an error, for it might.
+Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment);
+
+// The values of all keys in m_meta that begin with `prefix`, in key order.
+Result<std::vector<std::string>> scan_meta_prefix(const StorageDb& db, std::string_view prefix);
+
+}  // namespace korvel::storage::writer
