@@ -1,58 +1,29 @@
 // The newest versions of recently written keys, in memory and in table order.
 //
 // A column family writes to one memtable, and reads it beside the full ones that wait to be
-// flushed. Entries are spread over 16 skip lists by a hash of the user key, which keeps concurrent
-// writers and the searches of one scan apart.
+// flushed.
 //
-// Threads: any number may insert and read at once, without locks. An insert is seen by every lookup
-// that starts after it returned.
-// Lifetime: entries are never removed. Everything handed out points into the table and lives as
-// long as it does.
+// Threads: any number may insert and read at once. An insert is seen by every lookup that starts
+// after it returned. Lifetime: entries are never removed. Everything handed out points into the
+// table and lives as long as it does.
 #pragma once
 
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <cstring>
 #include <memory>
 #include <span>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "peladb/comparator.h"
 #include "peladb/internal_iterator.h"
+#include "peladb/mem_entry.h"
 #include "peladb/mem_table_arena.h"
+#include "peladb/mem_table_list.h"
+#include "peladb/striped.h"
 #include "peladb/write_record.h"
 
 namespace peladb {
-
-// One version of a key: this header, the flags, the key, the value, and the expiry if there is one.
-// The links of the skip list stand in front of the header.
-class MemEntry {
- public:
-  // The first 8 bytes of the key as a big-endian number, padded with zeros.
-  uint64_t key_prefix() const { return key_prefix_; }
-  uint64_t sequence() const { return sequence_; }
-  uint8_t flags() const { return static_cast<uint8_t>(*tail()); }
-  bool tombstone() const { return (flags() & ENTRY_TOMBSTONE) != 0; }
-  std::string_view key() const { return {tail() + 1, key_bytes_}; }
-  std::string_view value() const { return {tail() + 1 + key_bytes_, value_bytes_}; }
-  // Nanoseconds since the Unix epoch; 0 for never.
-  int64_t expiry() const {
-    if ((flags() & ENTRY_EXPIRES) == 0) return 0;
-    return static_cast<int64_t>(korvel::base::load_le64(tail() + 1 + key_bytes_ + value_bytes_));
-  }
-
- private:
-  friend class MemTable;
-  MemEntry() = default;
-  const char* tail() const { return reinterpret_cast<const char*>(this + 1); }
-
-  uint64_t key_prefix_;
-  uint64_t sequence_;
-  uint32_t key_bytes_;
-  uint32_t value_bytes_;
-};
 
 struct MemLookup {
   bool found = false;
@@ -63,8 +34,6 @@ struct MemLookup {
 
 class MemTable {
  public:
-  static constexpr size_t SHARDS = 16;
-
   explicit MemTable(std::shared_ptr<const Comparator> comparator);
   ~MemTable();
   MemTable(const MemTable&) = delete;
@@ -92,52 +61,27 @@ class MemTable {
  private:
   friend class MemTableIter;
 
-  // Lists of this height hold 4^12 entries before searches slow down.
-  static constexpr int HEIGHT_MAX = 12;
   static constexpr size_t FILTER_WORDS = 65536;
 
-  using Link = std::atomic<MemEntry*>;
-  // The links of an entry, or of a list's head, are addressed from their upper end: level 0 is
-  // last.
-  static Link* links_of(const MemEntry* entry) {
-    return reinterpret_cast<Link*>(const_cast<MemEntry*>(entry));
-  }
-  static Link& link(Link* links, int level) { return links[-1 - level]; }
-
-  struct alignas(128) Shard {
-    Link* links() { return head.data() + HEIGHT_MAX; }
-    const MemEntry* first() const { return head[HEIGHT_MAX - 1].load(std::memory_order_acquire); }
-
-    std::array<Link, HEIGHT_MAX> head{};
-    std::atomic<int> height{1};
+  // What writing threads would otherwise fight over.
+  struct alignas(STRIPE_ALIGNMENT) Stripe {
+    MemTableArena::Region region;
     std::atomic<uint64_t> entries{0};
     std::atomic<uint64_t> max_seq{0};
-    MemTableArena::Region region;
   };
 
-  struct BytewiseOrder;
-  struct ComparatorOrder;
-
   uint64_t hash(std::string_view key) const;
-  static size_t shard_of(uint64_t hash) { return (hash ^ (hash >> 32)) & (SHARDS - 1); }
-  void insert(const WriteRecord& record);
-  template <typename Order>
-  void insert_sorted(const Order& order, Shard& shard, MemEntry* entry, int height);
-  template <typename Order>
-  const MemEntry* lower_bound(const Order& order, const Shard& shard, std::string_view key,
-                              uint64_t sequence) const;
-
+  void insert(const WriteRecord& record, MemTableArena::Region& region);
   std::atomic<uint64_t>* filter_for_insert();
 
   const std::shared_ptr<const Comparator> comparator_;
-  const bool bytewise_;
-  const bool hashes_keys_;
   // Four bits a key in one word: most lookups of absent keys end here. Allocated by the first
   // insert.
   std::atomic<std::atomic<uint64_t>*> filter_{nullptr};
-  alignas(64) std::atomic<uint64_t> approx_bytes_{0};
-  std::array<Shard, SHARDS> shards_;
   MemTableArena arena_;
+  MemTableList list_;
+  std::array<Stripe, STRIPES> stripes_;
+  alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> approx_bytes_{0};
 };
 
 // Walks a memtable in table order: user keys ascending, the newest version of each first. Entries
@@ -145,33 +89,16 @@ class MemTable {
 // entries stay valid as long as the memtable.
 class MemTableIter final : public InternalIterator {
  public:
-  explicit MemTableIter(const MemTable& table);
+  explicit MemTableIter(const MemTable& table) : cursor_(table.list_) {}
 
   void seek_to_first() override;
   void seek(std::string_view key, uint64_t sequence) override;
   void next() override;
 
  private:
-  // The next entry of one shard, with what most comparisons need beside it.
-  struct Cursor {
-    uint64_t key_prefix = 0;
-    const MemEntry* entry = nullptr;  // nullptr behind the shard's last
-  };
+  void take_entry();
 
-  template <typename Order>
-  bool comes_first(const Order& order, unsigned a, unsigned b) const;
-  template <typename Order>
-  void play_all(const Order& order);
-  template <typename Order>
-  void replay(const Order& order, unsigned shard);
-  void rebuild();
-  void place(unsigned shard, const MemEntry* entry);
-  void load();
-
-  const MemTable* table_;
-  std::array<Cursor, MemTable::SHARDS> cursors_;
-  // A tournament over the cursors: slot 0 names the winner, the others the loser of their match.
-  std::array<uint8_t, MemTable::SHARDS> tree_{};
+  MemTableList::Cursor cursor_;
 };
 
 }  // namespace peladb

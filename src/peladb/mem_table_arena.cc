@@ -40,6 +40,7 @@ char* MemTableArena::allocate_slowly(Region& region, size_t bytes) {
 }
 
 char* MemTableArena::carve(size_t bytes) {
+  bytes = (bytes + 63) & ~size_t{63};
   if (chunks_.empty() || chunks_.back().capacity - chunks_.back().used < bytes) {
     if (bytes > CHUNK_BYTES_MAX / 4) {
       // Filed in front of the current chunk, which keeps its free rest.

@@ -17,7 +17,7 @@ class MemTableArena {
   class Region {
    private:
     friend class MemTableArena;
-    struct Block {
+    struct alignas(64) Block {
       std::atomic<size_t> used;
       size_t capacity;
     };
@@ -30,7 +30,8 @@ class MemTableArena {
   MemTableArena(const MemTableArena&) = delete;
   MemTableArena& operator=(const MemTableArena&) = delete;
 
-  // `bytes` uninitialised bytes, aligned to 8.
+  // `bytes` uninitialised bytes, aligned to 8. A region that is only asked for multiples of 64
+  // gives whole cache lines.
   char* allocate(Region& region, size_t bytes) {
     bytes = (bytes + 7) & ~size_t{7};
     if (Region::Block* block = region.block_.load(std::memory_order_acquire)) [[likely]] {
