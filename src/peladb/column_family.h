@@ -162,6 +162,8 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
 
   TableList own_tables(uint32_t level) const;
   uint64_t level_bytes(uint32_t level) const;
+  // What a level from 1 on may hold before compaction moves some of it deeper.
+  uint64_t level_target(uint32_t level) const;
   // The own tables of `source` and those of `target` that overlap them; nothing when one of the
   // latter belongs to another database.
   TableList pick_inputs(uint32_t source, uint32_t target) const;

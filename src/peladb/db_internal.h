@@ -58,6 +58,11 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   // unknown, so nothing may be deleted on the strength of a later success.
   Status persist_manifest();
 
+  // For work on the directory by a caller's own thread: close() waits until the lock goes. Once the
+  // database is closed the lock comes back empty, and nothing may be touched: another process can
+  // own the directory by then. Not to be taken twice by one thread.
+  std::shared_lock<std::shared_mutex> stay_open();
+
   uint64_t take_table_id() { return next_table_id.fetch_add(1, std::memory_order_relaxed); }
 
   // Where a read looks that registers no snapshot. Take the family's state first: a compaction may
@@ -91,6 +96,9 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   uint64_t manifest_covered_ = 0;
   bool manifest_writing_ = false;
   std::optional<DbError> manifest_error_;
+
+  std::shared_mutex open_mutex_;
+  bool closed_ = false;  // guarded by open_mutex_
 
   std::mutex workers_mutex_;
   std::vector<korvel::base::Thread> workers_;  // guarded by workers_mutex_

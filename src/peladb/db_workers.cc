@@ -59,6 +59,12 @@ void DbCore::run_compaction_worker() {
   }
 }
 
+std::shared_lock<std::shared_mutex> DbCore::stay_open() {
+  std::shared_lock lock(open_mutex_);
+  if (closed_) lock.unlock();
+  return lock;
+}
+
 void DbCore::close() {
   if (shared->closing.exchange(true)) return;
   const std::vector<ColumnFamilyRef> families = all_families();
@@ -76,6 +82,10 @@ void DbCore::close() {
     workers.swap(workers_);
   }
   for (Thread& worker : workers) worker.join();
+  {
+    std::lock_guard lock(open_mutex_);
+    closed_ = true;
+  }
   (void)persist_manifest();  // a failure is in the latch, and the logs are still there
   for (const ColumnFamilyRef& family : families) family->close();
   lock_file_ = korvel::base::File();
