@@ -133,11 +133,14 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // Deletes the logs of a flushed memtable: only once a MANIFEST that lists its table is on disk.
   void remove_logs(ImmutableMemtable& memtable);
 
-  // A writer for table `table_id` of this family, for entries that will go to level 0.
+  // A writer for table `table_id` of this family, for entries that will go to `level`.
   Result<std::unique_ptr<TableWriter>> new_table_writer(uint64_t table_id,
-                                                        uint64_t expected_entries) const;
+                                                        uint64_t expected_entries,
+                                                        uint32_t level = 0) const;
   // Ends the writer; the table is durable and belongs to no level yet.
   Result<TableRef> finish_table(TableWriter& writer, uint64_t table_id) const;
+  // The same with what else is known about the table; the writer's part of `meta` is filled in.
+  Result<TableRef> finish_table(TableWriter& writer, TableMeta meta) const;
   // Deletes what an abandoned writer or a table that never was installed left behind.
   void remove_table_files(uint64_t table_id) const;
   // Puts each table in front of level 0 in turn, all in one step for readers.

@@ -30,20 +30,25 @@ Status add_entries(const MemTable& memtable, TableWriter& writer) {
 
 }  // namespace
 
-Result<std::unique_ptr<TableWriter>> ColumnFamily::new_table_writer(
-    uint64_t table_id, uint64_t expected_entries) const {
+Result<std::unique_ptr<TableWriter>> ColumnFamily::new_table_writer(uint64_t table_id,
+                                                                    uint64_t expected_entries,
+                                                                    uint32_t level) const {
   return TableWriter::create(
       fmt::format("{}/{}.klog", dir_, table_id),
-      TableWriterOptions::from_config(config_, comparator_, 0, expected_entries));
+      TableWriterOptions::from_config(config_, comparator_, level, expected_entries));
 }
 
 Result<TableRef> ColumnFamily::finish_table(TableWriter& writer, uint64_t table_id) const {
-  KORVEL_TRY(summary, writer.finish());
   TableMeta meta;
   meta.created_at = static_cast<uint64_t>(wall_clock());
+  meta.id = table_id;
+  return finish_table(writer, std::move(meta));
+}
+
+Result<TableRef> ColumnFamily::finish_table(TableWriter& writer, TableMeta meta) const {
+  KORVEL_TRY(summary, writer.finish());
   meta.smallest = std::move(summary.first_key);
   meta.largest = std::move(summary.last_key);
-  meta.id = table_id;
   meta.entries = summary.entry_count;
   meta.tombstones = summary.tombstone_count;
   meta.max_seq = summary.max_sequence;

@@ -16,6 +16,7 @@ Table::Table(TableMeta meta, TableOpenRequest request, std::shared_ptr<TableCach
 Table::~Table() {
   if (!obsolete_.load(std::memory_order_relaxed)) return;
   evict_reader();
+  if (meta_.object) return;  // published: other databases may read the same files
   // What can't be removed now is swept when the database is next opened.
   (void)request_->storage->remove(request_->klog_path);
   (void)request_->storage->remove(value_log_path(request_->klog_path));
