@@ -25,8 +25,8 @@ namespace korvel::storage {
 // What a write answered, by the idempotency token that its client chose.
 struct DedupRecord {
   std::string mutation_id;
-  std::vector<index::DocVersionId> doc_versions;  // in write order
-  uint64_t first_log_position = 0;                // of the first of them
+  std::vector<index::DocVersionId> doc_versions{};  // in write order
+  uint64_t first_log_position = 0;                  // of the first of them
   uint32_t documents_written = 0;
   bool sealed_segment = false;
 
@@ -35,9 +35,9 @@ struct DedupRecord {
 
 // Deletes come after puts: an id in both is gone.
 struct DedupChange {
-  std::vector<DedupRecord> puts;
-  std::vector<std::string> deletes;
-  std::optional<std::string> watermark;  // replaces the stored one
+  std::vector<DedupRecord> puts{};
+  std::vector<std::string> deletes{};
+  std::optional<std::string> watermark{};  // replaces the stored one
 
   bool empty() const { return puts.empty() && deletes.empty() && !watermark; }
 };

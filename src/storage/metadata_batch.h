@@ -22,12 +22,12 @@ namespace korvel::storage {
 using DedupChanges = std::map<std::string, DedupChange, std::less<>>;
 
 struct MetaBatch {
-  DedupChanges dedup;
+  DedupChanges dedup{};
   // Lose their dedup state and schema, also what `dedup` puts there. The analyzer's record stays.
-  std::vector<std::string> dropped_namespaces;
+  std::vector<std::string> dropped_namespaces{};
   // The new manifest of a region. Its checkpoint must lie after the stored one's, and its dedup
   // root be what the batch leaves behind.
-  std::optional<std::pair<uint64_t, RegionManifest>> manifest;
+  std::optional<std::pair<uint64_t, RegionManifest>> manifest{};
 };
 
 // After an error nothing is stored. DedupRootMismatch and an engine Conflict mean that others wrote

@@ -35,7 +35,7 @@ std::string encode_record(const DedupRecord& record) {
 Result<DedupRecord> decode_record(std::string_view mutation_id, std::string_view value) {
   if (!base::is_valid_utf8(mutation_id)) return malformed("dedup mutation id is not UTF-8");
 
-  DedupRecord record{.mutation_id = std::string(mutation_id), .doc_versions = {}};
+  DedupRecord record{.mutation_id = std::string(mutation_id)};
   base::ByteReader reader(value);
   uint8_t sealed = 0;
   uint32_t count = 0;
@@ -142,7 +142,7 @@ Status apply(StorageDb& db, std::string_view namespace_name, const DedupChange& 
 }
 
 Status record_mutation(StorageDb& db, std::string_view namespace_name, const DedupRecord& record) {
-  return apply(db, namespace_name, {.puts = {record}, .deletes = {}, .watermark = {}});
+  return apply(db, namespace_name, {.puts = {record}});
 }
 
 }  // namespace korvel::storage::dedup

@@ -23,7 +23,7 @@ struct ManifestNamespace {
   std::string name;
   uint64_t next_position = 1;  // at least 1
   // A branch shares the segments of its source: their keys keep the source's name.
-  std::vector<SegmentRecord> segments;
+  std::vector<SegmentRecord> segments{};
 
   bool operator==(const ManifestNamespace&) const = default;
 };
@@ -32,7 +32,7 @@ struct RegionManifest {
   std::vector<ManifestNamespace> namespaces;  // ascending by name
   uint64_t checkpoint_generation = 0;
   uint64_t applied_index = 0;
-  base::ContentDigest dedup_root;
+  base::ContentDigest dedup_root{};
 
   bool operator==(const RegionManifest&) const = default;
 };

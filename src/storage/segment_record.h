@@ -14,13 +14,13 @@ namespace korvel::storage {
 
 struct SegmentRecord {
   SegmentRef segment;
-  base::ContentDigest base_digest;  // of the segment's base descriptor
+  base::ContentDigest base_digest{};  // of the segment's base descriptor
   uint32_t format_version = SEGMENT_FORMAT_VERSION;
   uint32_t analyzer_version = 0;
   uint64_t doc_count = 0;
   std::array<base::ContentDigest, BASE_LANES> lane_roots{};
-  std::optional<ChannelRef> impact;  // none: the segment has no such generation
-  std::optional<ChannelRef> vector;
+  std::optional<ChannelRef> impact{};  // none: the segment has no such generation
+  std::optional<ChannelRef> vector{};
 
   bool operator==(const SegmentRecord&) const = default;
 };

@@ -46,10 +46,10 @@ struct StorageDbOptions {
   std::string directory;
   // The settings of those names; without a value the engine's default holds. The last two affect
   // only families that are created by this open.
-  std::optional<uint64_t> max_open_readers;
-  std::optional<uint64_t> block_cache_mb;
-  std::optional<std::string> compression;
-  std::optional<uint64_t> data_block_kib;
+  std::optional<uint64_t> max_open_readers{};
+  std::optional<uint64_t> block_cache_mb{};
+  std::optional<std::string> compression{};
+  std::optional<uint64_t> data_block_kib{};
 };
 
 struct DiskUsage {
