@@ -12,6 +12,7 @@
 #include "peladb/key_range_lock.h"
 #include "peladb/local_tier.h"
 #include "peladb/mem_table.h"
+#include "peladb/table_index.h"
 #include "peladb/table_reader.h"
 #include "peladb/write_ahead_log.h"
 
@@ -77,6 +78,19 @@ Result<LogFiles> list_logs(TierStorage& storage, const std::string& dir) {
     if (!files.numbers.contains(number)) files.stripes_without_log.push_back(std::move(path));
   }
   return files;
+}
+
+// Every version of a table's largest key comes before (largest, 0) or there.
+std::shared_ptr<const TableIndex> index_level(const TableList& tables,
+                                              const Comparator& comparator) {
+  auto index = std::make_shared<TableIndex>(comparator);
+  for (const TableRef& table : tables) {
+    TableIndex::Entry entry{};  // places no block
+    entry.separator = table->meta().largest;
+    index->add(entry);
+  }
+  index->finish();
+  return index;
 }
 
 }  // namespace
@@ -219,6 +233,11 @@ void ColumnFamily::edit_state(korvel::base::FunctionRef<void(CfState&)> edit) {
   old = state_.load();
   auto next = std::make_shared<CfState>(*old);
   edit(*next);
+  next->level_indexes.resize(next->levels.size());
+  for (size_t i = 1; i < next->levels.size(); ++i) {
+    if (i < old->levels.size() && old->levels[i] == next->levels[i]) continue;
+    next->level_indexes[i] = index_level(next->level(i), *comparator_);
+  }
   immutable_count_.store(next->immutables.size(), std::memory_order_relaxed);
   state_.store(std::move(next));
 }

@@ -7,6 +7,7 @@
 #include "peladb/column_family.h"
 #include "peladb/level_iterator.h"
 #include "peladb/mem_table.h"
+#include "peladb/table_index.h"
 #include "peladb/table_iterator.h"
 #include "peladb/table_reader.h"
 #include "peladb/wall_clock.h"
@@ -83,7 +84,7 @@ Result<Version> find_newest(const CfState& state, const KeyOrder& order, std::st
   }
   for (size_t number = 1; number < state.levels.size(); ++number) {
     const TableList& tables = state.level(number);
-    const size_t position = find_table(tables, order, key);
+    const size_t position = state.level_indexes[number]->find(key, 0);
     if (position == tables.size()) continue;
     const TableMeta& meta = tables[position]->meta();
     if (!best.beaten_by(meta.max_seq) || order.less(key, meta.smallest)) continue;
