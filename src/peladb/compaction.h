@@ -1,5 +1,5 @@
-// Merging tables into deeper levels. The compaction worker calls run() for one family at a time;
-// run_all() serves an explicit request and may run beside it.
+// Keeps the levels of a column family in shape. The compaction worker calls run() for one family at
+// a time; run_fully() serves an explicit request on the caller's thread and may run beside it.
 #pragma once
 
 #include <memory>
@@ -20,6 +20,10 @@ enum class Outcome {
 
 // Runs the compactions that the family needs now and makes their results durable.
 Result<Outcome> run(DbCore& db, const std::shared_ptr<ColumnFamily>& family);
+
+// Merges every level into the next, and the last one into itself. Waits for the family's other
+// compactions first and keeps new ones out.
+Status run_fully(DbCore& db, const std::shared_ptr<ColumnFamily>& family);
 
 }  // namespace compaction
 

@@ -1,0 +1,65 @@
+// Cuts the entries that a compaction keeps into tables of one level.
+//
+// A table ends once it has reached the family's target size, and at the bottom also where the
+// partition changes; never between two versions of one key, since a point read looks into one table
+// of a level only.
+//
+// Threads: one at a time.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "peladb/column_family.h"
+#include "peladb/options.h"
+#include "peladb/table_writer.h"
+
+namespace peladb {
+
+struct DbCore;
+
+class CompactionOutput {
+ public:
+  struct Settings {
+    uint32_t level = 0;
+    std::optional<uint64_t> created_at;         // what the new tables carry on from the old ones
+    std::optional<PartitionScheme> partitions;  // at the bottom only
+  };
+
+  CompactionOutput(DbCore& db, const ColumnFamily& family, Settings settings);
+  // Deletes every file unless finish() succeeded.
+  ~CompactionOutput();
+  CompactionOutput(const CompactionOutput&) = delete;
+  CompactionOutput& operator=(const CompactionOutput&) = delete;
+
+  // In table order. `is_new_key` is false for a further version of the key added last.
+  Status add(const WriteRecord& record, bool is_new_key);
+
+  // Makes everything durable; the tables belong to no level yet.
+  Result<TableList> finish();
+
+ private:
+  Status prepare_table(std::string_view key);
+  Status start_table(std::string_view key);
+  Status finish_table();
+
+  DbCore& db_;
+  const ColumnFamily& family_;
+  const Settings settings_;
+  const uint64_t table_bytes_max_;
+
+  std::unique_ptr<TableWriter> writer_;
+  uint64_t table_bytes_ = 0;  // keys and values in `writer_`
+  std::optional<std::string> partition_;
+  std::optional<std::string> partition_prefix_;
+
+  std::vector<uint64_t> table_ids_;  // of every table started
+  TableList tables_;
+  bool is_finished_ = false;
+};
+
+}  // namespace peladb
