@@ -17,8 +17,8 @@ struct BpParams {
   double max_df_fraction = 0.25;  // terms in a larger share of the documents are ignored
 };
 
-// The terms of every document, as numbers, in any order and with duplicates allowed: those of
-// document d are terms[offsets[d]] up to (excluding) terms[offsets[d + 1]].
+// The terms of every document, in any order and with duplicates allowed: those of document d are
+// terms[offsets[d]] up to (excluding) terms[offsets[d + 1]]. Terms are numbered without large gaps.
 struct DocumentTerms {
   std::vector<uint64_t> offsets = {0};
   std::vector<uint32_t> terms;

@@ -34,6 +34,8 @@ class IndexError {
   const std::string& detail() const { return detail_; }
   std::string message() const;
 
+  friend bool operator==(const IndexError&, const IndexError&) = default;
+
  private:
   Kind kind_;
   std::string detail_;
