@@ -258,6 +258,7 @@ Parsed<ParsedNode> CqpParser::parse_constraint() {
     bytes += sizeof(AttrPredicate) + predicate.attr.size() +
              std::visit([](const auto& value) { return value.source.size(); }, predicate.value);
     constraint.attrs.push_back(std::move(predicate));
+    if (node_weight(bytes) > QUERY_NODES_MAX) constraint.attrs = {};  // certain to be refused
     if (take_if(Amp)) continue;
     if (take_if(RBracket)) {
       return ParsedNode{.node = {std::move(constraint)}, .nodes = node_weight(bytes)};

@@ -8,6 +8,12 @@ namespace korvel::dsl {
 
 namespace {
 
+// A character takes an instruction of 16 bytes, and instructions may fill a quarter of the memory,
+// so no longer pattern of plain characters compiles. The engine would spend seconds and gigabytes
+// on finding that out.
+constexpr size_t SOURCE_BYTES_MAX = 256 * 1024;
+static_assert(SOURCE_BYTES_MAX > REGEX_BYTES_MAX / 4 / 16);
+
 constexpr std::string_view ERROR_MARK = "error: ";
 
 // The engine's report may quote the pattern and so run over several lines.
@@ -29,16 +35,19 @@ std::string one_line(std::string_view report) {
 
 std::expected<std::unique_ptr<re2::RE2>, std::string> compile_term_regex(std::string_view source,
                                                                          bool case_insensitive) {
+  const auto too_large = [] {
+    return std::unexpected(
+        fmt::format("Compiled regex exceeds size limit of {} bytes.", REGEX_BYTES_MAX));
+  };
+  if (source.size() > SOURCE_BYTES_MAX) return too_large();
+
   re2::RE2::Options options;
   options.set_max_mem(REGEX_BYTES_MAX);
   options.set_log_errors(false);
   const std::string anchored = fmt::format("^({}:{})$", case_insensitive ? "?i" : "?", source);
   auto regex = std::make_unique<re2::RE2>(anchored, options);
   if (regex->ok()) return regex;
-  if (regex->error_code() == re2::RE2::ErrorPatternTooLarge) {
-    return std::unexpected(
-        fmt::format("Compiled regex exceeds size limit of {} bytes.", REGEX_BYTES_MAX));
-  }
+  if (regex->error_code() == re2::RE2::ErrorPatternTooLarge) return too_large();
   return std::unexpected(one_line(regex->error()));
 }
 
