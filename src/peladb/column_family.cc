@@ -264,18 +264,20 @@ bool ColumnFamily::has_room() const {
          (hard == 0 || pending_compaction_bytes_.load(std::memory_order_relaxed) < hard);
 }
 
+std::chrono::microseconds write_pause(uint64_t debt, uint64_t soft, uint64_t hard) {
+  if (soft == 0 || debt <= soft) return {};
+  if (hard <= soft) return std::chrono::microseconds(100);
+  const double share = static_cast<double>(debt - soft) / static_cast<double>(hard - soft);
+  return std::chrono::microseconds(static_cast<int64_t>(std::min(share, 1.0) * 1000));
+}
+
 Status ColumnFamily::wait_for_room() {
   KORVEL_TRY_VOID(shared_->latch->check());
-  const uint64_t soft = config_.soft_pending_compaction_bytes;
-  const uint64_t hard = config_.hard_pending_compaction_bytes;
-  const uint64_t debt = pending_compaction_bytes_.load(std::memory_order_relaxed);
-  if (soft != 0 && debt > soft && !shared_->closing.load(std::memory_order_relaxed)) [[unlikely]] {
-    uint64_t pause_us = 100;
-    if (hard > soft) {
-      const double share = static_cast<double>(debt - soft) / static_cast<double>(hard - soft);
-      pause_us = static_cast<uint64_t>(std::min(share, 1.0) * 1000);
-    }
-    if (pause_us != 0) std::this_thread::sleep_for(std::chrono::microseconds(pause_us));
+  const auto pause =
+      write_pause(pending_compaction_bytes_.load(std::memory_order_relaxed),
+                  config_.soft_pending_compaction_bytes, config_.hard_pending_compaction_bytes);
+  if (pause.count() != 0 && !shared_->closing.load(std::memory_order_relaxed)) [[unlikely]] {
+    std::this_thread::sleep_for(pause);
   }
   if (has_room()) [[likely]]
     return {};

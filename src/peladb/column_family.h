@@ -11,6 +11,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <map>
@@ -58,6 +59,10 @@ struct CompactionEdit {
   std::set<uint64_t> removed;  // table ids
   TableList added;
 };
+
+// How long a writer pauses while compaction owes more than `soft` bytes, so that it arrives at the
+// full stop at `hard` slowly. 0 turns a limit off.
+std::chrono::microseconds write_pause(uint64_t debt, uint64_t soft, uint64_t hard);
 
 class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
  public:

@@ -428,6 +428,46 @@ TEST_F(ColumnFamilyTest, StallsWritersUntilAFlushOrTheEnd) {
   EXPECT_EQ(family->write_batch({&record, 1}).error().kind(), DbError::Kind::Poisoned);
 }
 
+TEST_F(ColumnFamilyTest, StopsWritersWhileCompactionOwesTooMuch) {
+  ColumnFamilyConfig config;
+  config.l0_compaction_trigger = 1;
+  config.soft_pending_compaction_bytes = 0;
+  config.hard_pending_compaction_bytes = 1;
+  const auto family = create(config);
+  CompactionEdit edit;
+  for (const char* key : {"a", "b"}) {
+    const TableRef table = write_table(*family, {{.key = key, .value = "", .sequence = 1}});
+    family->install_level0({table});
+    edit.removed.insert(table->id());
+  }
+  family->update_compaction_debt();
+  EXPECT_GT(family->stats().pending_compaction_bytes, 0U);
+  std::atomic<bool> stopped = true;
+  std::jthread writer([&] {
+    EXPECT_TRUE(family->wait_for_room());
+    EXPECT_FALSE(stopped);
+  });
+  family->apply_compaction(edit);
+  stopped = false;
+  family->update_compaction_debt();
+}
+
+TEST(WritePause, GrowsFromTheSoftToTheHardLimit) {
+  const struct {
+    uint64_t debt, soft, hard;
+    int64_t pause_us;
+  } cases[] = {
+      {100, 100, 200, 0},    {150, 100, 200, 500},
+      {200, 100, 200, 1000}, {UINT64_MAX, 100, 200, 1000},
+      {101, 100, 100, 100},  {101, 100, 0, 100},
+      {1000, 0, 200, 0},     {100, 100, 0, 0},
+  };
+  for (const auto& given : cases) {
+    EXPECT_EQ(write_pause(given.debt, given.soft, given.hard).count(), given.pause_us)
+        << given.debt << ' ' << given.soft << ' ' << given.hard;
+  }
+}
+
 // Every write that returned is found by everybody, whatever is rotated and flushed meanwhile, and
 // by the next open.
 TEST_F(ColumnFamilyTest, LosesNothingBetweenWritersRotationsAndFlushes) {

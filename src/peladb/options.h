@@ -125,8 +125,8 @@ struct ColumnFamilyConfig {
   // The codec of new blocks at that level, where no prefix rule matches a key.
   Compression compression_at(uint32_t level) const;
 
-  // The form that the MANIFEST stores. Reading it never fails: what cannot be read keeps its default.
-  // A stored partition scheme comes back as its unresolved id.
+  // The form that the MANIFEST stores. Reading it never fails: what cannot be read keeps its
+  // default. A stored partition scheme comes back as its unresolved id.
   std::string encode() const;
   static ColumnFamilyConfig decode(std::string_view bytes);
 };
