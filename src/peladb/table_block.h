@@ -2,6 +2,7 @@
 // most of them. Point reads and iterators search blocks through it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -42,6 +43,11 @@ class TableBlock {
              const char*& next) const {
     const char* at = begin_;
     uint32_t low = 0;
+    // The block is seldom in the processor's cache: fetch all that the search may look at side by
+    // side instead of one after the other.
+    for (uint32_t i = 0; i < std::min(restart_count_, PREFETCHED_RESTARTS_MAX); ++i) {
+      if (const char* const point = restart_point(i)) __builtin_prefetch(point);
+    }
     for (uint32_t high = restart_count_ < 2 ? 0 : restart_count_; low < high;) {
       const uint32_t middle = low + (high - low) / 2;
       const char* const point = restart_point(middle);
@@ -55,6 +61,7 @@ class TableBlock {
         high = middle;
       }
     }
+    for (int line = 1; line < PREFETCHED_LINES; ++line) __builtin_prefetch(at + 64 * line);
     while (at != end_) {
       at = load_table_entry(at, end_, entry);
       if (at == nullptr) return Found::Malformed;
@@ -67,6 +74,9 @@ class TableBlock {
   }
 
  private:
+  static constexpr uint32_t PREFETCHED_RESTARTS_MAX = 16;
+  static constexpr int PREFETCHED_LINES = 12;
+
   static bool is_before(const KeyOrder& order, const TableEntry& entry, std::string_view key,
                         uint64_t sequence) {
     const int difference = order.compare(entry.key, key);

@@ -31,6 +31,12 @@ inline constexpr uint8_t INDEX_NODE_LEAF = 1;
 // Before a value in the value log: CRC-32 of the payload, codec, payload length.
 inline constexpr size_t VALUE_RECORD_HEADER_BYTES = 9;
 
+// Where a framed block lies in the key file.
+struct BlockSpan {
+  uint64_t offset;
+  uint64_t length;
+};
+
 struct TableFooter {
   uint64_t index_offset = 0;
   uint64_t index_length = 0;

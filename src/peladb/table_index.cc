@@ -5,7 +5,7 @@
 namespace peladb {
 
 void TableIndex::add(const Entry& entry) {
-  if (blocks_.empty()) {
+  if (empty()) {
     shared_bytes_ = entry.separator.size();
   } else {
     const std::string_view first = separator(0).substr(0, shared_bytes_);
@@ -13,32 +13,33 @@ void TableIndex::add(const Entry& entry) {
     shared_bytes_ = static_cast<size_t>(differs - first.begin());
   }
   separators_.append(entry.separator);
-  blocks_.push_back({entry.sequence, entry.block_offset, entry.block_length, separators_.size()});
+  spans_.push_back(entry.block);
+  bounds_.push_back({entry.sequence, separators_.size()});
 }
 
 void TableIndex::finish() {
-  blocks_.shrink_to_fit();
+  spans_.shrink_to_fit();
+  bounds_.shrink_to_fit();
   separators_.shrink_to_fit();
   if (!order_.bytewise()) return;
-  prefixes_.reserve(blocks_.size());
-  for (size_t block = 0; block < blocks_.size(); ++block) {
+  prefixes_.reserve(size());
+  for (size_t block = 0; block < size(); ++block) {
     prefixes_.push_back(key_prefix(separator(block).substr(shared_bytes_)));
   }
 }
 
 std::string_view TableIndex::separator(size_t block) const {
-  const size_t begin = block == 0 ? 0 : blocks_[block - 1].separator_end;
-  return std::string_view(separators_).substr(begin, blocks_[block].separator_end - begin);
+  const size_t begin = block == 0 ? 0 : bounds_[block - 1].separator_end;
+  return std::string_view(separators_).substr(begin, bounds_[block].separator_end - begin);
 }
 
 TableIndex::Entry TableIndex::operator[](size_t block) const {
-  const Block& entry = blocks_[block];
-  return {separator(block), entry.sequence, entry.offset, entry.length};
+  return {separator(block), bounds_[block].sequence, spans_[block]};
 }
 
 bool TableIndex::is_before(size_t block, std::string_view key, uint64_t sequence) const {
   const int order = order_.compare(separator(block), key);
-  return order < 0 || (order == 0 && blocks_[block].sequence > sequence);
+  return order < 0 || (order == 0 && bounds_[block].sequence > sequence);
 }
 
 size_t TableIndex::bisect(size_t begin, size_t end, std::string_view key, uint64_t sequence) const {
@@ -54,7 +55,7 @@ size_t TableIndex::bisect(size_t begin, size_t end, std::string_view key, uint64
 }
 
 size_t TableIndex::find(std::string_view key, uint64_t sequence) const {
-  const size_t count = blocks_.size();
+  const size_t count = size();
   if (prefixes_.empty()) return bisect(0, count, key, sequence);
 
   const std::string_view shared = std::string_view(separators_).substr(0, shared_bytes_);

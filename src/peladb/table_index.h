@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "peladb/comparator.h"
+#include "peladb/table_format.h"
 
 namespace peladb {
 
@@ -22,8 +23,7 @@ class TableIndex {
   struct Entry {
     std::string_view separator;
     uint64_t sequence;
-    uint64_t block_offset;  // of the block's frame in the key file
-    uint64_t block_length;
+    BlockSpan block;
   };
 
   // The comparator outlives the index.
@@ -33,19 +33,19 @@ class TableIndex {
   // After the last add().
   void finish();
 
-  size_t size() const { return blocks_.size(); }
-  bool empty() const { return blocks_.empty(); }
+  size_t size() const { return spans_.size(); }
+  bool empty() const { return spans_.empty(); }
   Entry operator[](size_t block) const;
+  const BlockSpan& span(size_t block) const { return spans_[block]; }
   uint64_t separator_bytes() const { return separators_.size(); }
 
   // The first block that can hold an entry at or after (key, sequence); size() when there is none.
   size_t find(std::string_view key, uint64_t sequence) const;
 
  private:
-  struct Block {
+  // What is left to compare where the prefixes are equal.
+  struct Bound {
     uint64_t sequence;
-    uint64_t offset;
-    uint64_t length;
     size_t separator_end;  // in separators_, where the next block's begins
   };
 
@@ -57,7 +57,8 @@ class TableIndex {
   KeyOrder order_;
   size_t shared_bytes_ = 0;         // how many leading bytes all separators share
   std::vector<uint64_t> prefixes_;  // key_prefix() behind those; only for bytewise orders
-  std::vector<Block> blocks_;
+  std::vector<BlockSpan> spans_;
+  std::vector<Bound> bounds_;
   std::string separators_;
 };
 

@@ -119,9 +119,9 @@ Status TableReader::load_index_entries(base::ByteReader& reader, uint64_t file_l
   for (; count != 0; --count) {
     TableIndex::Entry entry{};
     if (!read_key(reader, entry.separator) || !reader.read_varint(entry.sequence) ||
-        !reader.read_varint(entry.block_offset) || !reader.read_varint(entry.block_length) ||
-        entry.block_length < BLOCK_FRAME_HEADER_BYTES ||
-        !is_inside(entry.block_offset, entry.block_length, file_length)) {
+        !reader.read_varint(entry.block.offset) || !reader.read_varint(entry.block.length) ||
+        entry.block.length < BLOCK_FRAME_HEADER_BYTES ||
+        !is_inside(entry.block.offset, entry.block.length, file_length)) {
       return corruption();
     }
     index_.add(entry);
@@ -226,19 +226,18 @@ Result<TableLookup> TableReader::get(std::string_view key, uint64_t read_sequenc
 }
 
 Result<BlockHandle> TableReader::read_block(size_t block) const {
-  const TableIndex::Entry entry = index_[block];
-  return block_states_ != nullptr ? read_mapped_block(block, entry) : read_unmapped_block(entry);
+  const BlockSpan& span = index_.span(block);
+  return block_states_ != nullptr ? read_mapped_block(block, span) : read_unmapped_block(span);
 }
 
-Result<BlockHandle> TableReader::read_mapped_block(size_t block,
-                                                   const TableIndex::Entry& entry) const {
+Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan& span) const {
   std::atomic<BlockState>& state = block_states_[block];
-  const std::string_view bytes = map_.bytes().substr(entry.block_offset, entry.block_length);
+  const std::string_view bytes = map_.bytes().substr(span.offset, span.length);
   switch (state.load(std::memory_order_relaxed)) {
     case BlockState::Plain:
       return BlockHandle{bytes.substr(BLOCK_FRAME_HEADER_BYTES), {}};
     case BlockState::Compressed:
-      if (SharedBlock cached = request_.block_cache->get(request_.id, entry.block_offset)) {
+      if (SharedBlock cached = request_.block_cache->get(request_.id, span.offset)) {
         return BlockHandle{cached.view(), std::move(cached)};
       }
       break;
@@ -254,18 +253,18 @@ Result<BlockHandle> TableReader::read_mapped_block(size_t block,
   }
   state.store(BlockState::Compressed, std::memory_order_relaxed);
   KORVEL_TRY(raw, decompress_block_frame(frame));
-  request_.block_cache->insert(request_.id, entry.block_offset, raw);
+  request_.block_cache->insert(request_.id, span.offset, raw);
   return BlockHandle{raw.view(), std::move(raw)};
 }
 
-Result<BlockHandle> TableReader::read_unmapped_block(const TableIndex::Entry& entry) const {
-  if (SharedBlock cached = request_.block_cache->get(request_.id, entry.block_offset)) {
+Result<BlockHandle> TableReader::read_unmapped_block(const BlockSpan& span) const {
+  if (SharedBlock cached = request_.block_cache->get(request_.id, span.offset)) {
     return BlockHandle{cached.view(), std::move(cached)};
   }
   KORVEL_TRY(file, request_.storage->open(request_.klog_path));
-  const auto buffer = std::make_shared_for_overwrite<char[]>(entry.block_length);
-  const std::span<char> bytes(buffer.get(), entry.block_length);
-  KORVEL_TRY_VOID(file->read_exact_at(bytes, entry.block_offset));
+  const auto buffer = std::make_shared_for_overwrite<char[]>(span.length);
+  const std::span<char> bytes(buffer.get(), span.length);
+  KORVEL_TRY_VOID(file->read_exact_at(bytes, span.offset));
   KORVEL_TRY(frame, parse_block_frame({bytes.data(), bytes.size()}, true));
   if (frame.consumed() != bytes.size()) return corruption();
   SharedBlock raw;
@@ -276,7 +275,7 @@ Result<BlockHandle> TableReader::read_unmapped_block(const TableIndex::Entry& en
   } else {
     KORVEL_TRY_ASSIGN(raw, decompress_block_frame(frame));
   }
-  request_.block_cache->insert(request_.id, entry.block_offset, raw);
+  request_.block_cache->insert(request_.id, span.offset, raw);
   return BlockHandle{raw.view(), std::move(raw)};
 }
 

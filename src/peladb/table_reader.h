@@ -114,8 +114,8 @@ class TableReader {
   Status load_index_node(const TierReader& file, uint64_t file_length, uint64_t offset,
                          uint64_t length, size_t depth, std::span<uint64_t> next_offsets);
   Status check_restart_flag() const;
-  Result<BlockHandle> read_mapped_block(size_t block, const TableIndex::Entry& entry) const;
-  Result<BlockHandle> read_unmapped_block(const TableIndex::Entry& entry) const;
+  Result<BlockHandle> read_mapped_block(size_t block, const BlockSpan& span) const;
+  Result<BlockHandle> read_unmapped_block(const BlockSpan& span) const;
 
   const TableOpenRequest request_;
   const KeyOrder order_;

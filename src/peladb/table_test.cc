@@ -231,7 +231,7 @@ TEST_F(TableTest, BlocksHoldKeysOfOneCodec) {
   const std::string file = *base::read_file(path());
   std::string codecs;
   for (size_t i = 0; i < table->index().size(); ++i) {
-    codecs += static_cast<char>('0' + file[table->index()[i].block_offset]);
+    codecs += static_cast<char>('0' + file[table->index()[i].block.offset]);
   }
   EXPECT_EQ(codecs, "3230");
   for (const Version& version : versions) EXPECT_EQ(table->find(version.key, 1, 0)->value, value);

@@ -13,7 +13,6 @@
 #include "peladb/bloom.h"
 #include "peladb/codec.h"
 #include "peladb/table_entry.h"
-#include "peladb/table_format.h"
 
 namespace peladb {
 
@@ -232,7 +231,7 @@ void TableWriter::seal_index_entry(std::optional<std::string_view> next_key) {
   unsealed_block_.reset();
 }
 
-Result<TableWriter::BlockSpan> TableWriter::write_raw_block(std::string_view block) {
+Result<BlockSpan> TableWriter::write_raw_block(std::string_view block) {
   if (block.size() > UINT32_MAX) {
     return std::unexpected(DbError::too_large(
         fmt::format("table block is {} bytes; {} is the maximum", block.size(), UINT32_MAX)));
@@ -253,7 +252,7 @@ void TableWriter::put_index_entries(std::string& out, std::span<const IndexEntry
   }
 }
 
-Result<TableWriter::BlockSpan> TableWriter::write_index() {
+Result<BlockSpan> TableWriter::write_index() {
   if (options_.partitioned_index) return write_partitioned_index();
   std::string payload;
   put_key(payload, first_key_);
@@ -261,7 +260,7 @@ Result<TableWriter::BlockSpan> TableWriter::write_index() {
   return write_raw_block(payload);
 }
 
-Result<TableWriter::BlockSpan> TableWriter::write_partitioned_index() {
+Result<BlockSpan> TableWriter::write_partitioned_index() {
   struct Child {
     std::string_view last_key;
     BlockSpan node;

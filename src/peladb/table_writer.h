@@ -19,6 +19,7 @@
 #include "peladb/comparator.h"
 #include "peladb/db_error.h"
 #include "peladb/options.h"
+#include "peladb/table_format.h"
 #include "peladb/write_record.h"
 
 namespace peladb {
@@ -85,12 +86,6 @@ class TableWriter {
     korvel::base::File file_;
     std::string buffer_;
     uint64_t flushed_bytes_ = 0;
-  };
-
-  // The place of one framed block in the key file.
-  struct BlockSpan {
-    uint64_t offset;
-    uint64_t length;
   };
 
   struct IndexEntry {
