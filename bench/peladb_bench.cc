@@ -80,6 +80,7 @@ Database& full_database() {
       }
     }
     check(loaded->db->flush_column_family(loaded->family));
+    check(loaded->db->compact_column_family(loaded->family));
     return *loaded;
   }();
   return database;
