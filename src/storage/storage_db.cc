@@ -152,6 +152,19 @@ void StorageDb::evict_segment(const SegmentRef& segment) {
   lane_cache_.evict(segment);
 }
 
+Status StorageDb::compact_tail() { return flush_and_compact(families_.w_tail); }
+
+Status StorageDb::flush_and_compact_data() {
+  for (const std::string_view name : DATA_CFS) KORVEL_TRY_VOID(flush_and_compact(data_cf(name)));
+  return {};
+}
+
+Status StorageDb::flush_and_compact(const peladb::ColumnFamilyRef& family) {
+  KORVEL_TRY_VOID(engine_->flush_column_family(family));
+  KORVEL_TRY_VOID(engine_->compact_column_family(family));
+  return {};
+}
+
 DiskUsage StorageDb::disk_usage() const {
   DiskUsage usage{.table_bytes = engine_->table_stats().table_bytes, .compaction_debt_max = 0};
   for (const peladb::ColumnFamilyRef* family :

@@ -6,6 +6,7 @@
 #include "storage/metadata_keys.h"
 #include "storage/namespace_records.h"
 #include "storage/region_manifest.h"
+#include "storage/segment_keys.h"
 #include "storage/segment_markers.h"
 
 namespace korvel::storage {
@@ -57,6 +58,35 @@ TEST(StorageDb, RefusesUnknownCompressionBeforeTouchingTheDisk) {
             "unsupported storage.compression value brotli (expected one of: none, lz4fast, lz4, "
             "snappy, zstd, flate)");
   EXPECT_NE(access(path.c_str(), F_OK), 0);
+}
+
+TEST(StorageDb, CompactsTheTailAndCutsDataByPartition) {
+  const base::TempDir directory;
+  const auto db = open(directory);
+  const std::string document(1000, 'd');
+  for (int i = 0; i < 200; ++i) {
+    ASSERT_TRUE(db->write(db->cf().w_tail, std::to_string(i), document));
+  }
+  ASSERT_TRUE(db->compact_tail());
+  const uint64_t full = db->disk_usage().table_bytes;
+  EXPECT_GT(full, 200'000U);
+  for (int i = 1; i < 200; ++i) ASSERT_TRUE(db->remove(db->cf().w_tail, std::to_string(i)));
+  ASSERT_TRUE(db->compact_tail());
+  EXPECT_LT(db->disk_usage().table_bytes, full / 10);
+  EXPECT_EQ(db->read(db->cf().w_tail, "0").value(), document);
+
+  const SegmentRef segments[] = {{"a b", 7, 1}, {"docs", 31, 1}, {"docs", 31, 2}, {"docs", 32, 1}};
+  for (const SegmentRef& segment : segments) {
+    ASSERT_TRUE(db->write(db->cf().d_doc, keys::document_key(segment, 0), document));
+  }
+  ASSERT_TRUE(db->flush_and_compact_data());
+  std::vector<std::string> partitions;
+  for (const peladb::TableInfo& table : db->engine().list_tables(db->cf().d_doc)) {
+    partitions.push_back(table.partition);
+  }
+  EXPECT_EQ(partitions,
+            (std::vector<std::string>{"=612062-0000000000000007", "docs-000000000000001f",
+                                      "docs-0000000000000020"}));
 }
 
 TEST(NamespaceRecords, KeepSchemaAndAnalyzerVersion) {
