@@ -2,13 +2,11 @@
 
 #include <array>
 #include <cstring>
-#include <memory>
-
-#include <libstemmer.h>
 
 #include "base/assert.h"
 #include "base/unicode.h"
 #include "base/utf8.h"
+#include "index/english_stemmer.h"
 
 namespace korvel::index {
 
@@ -34,18 +32,6 @@ constexpr std::array<char, 256> TOKEN_BYTES = [] {
 }();
 
 char token_byte(char c) { return TOKEN_BYTES[static_cast<uint8_t>(c)]; }
-
-struct StemmerDeleter {
-  void operator()(sb_stemmer* stemmer) const { sb_stemmer_delete(stemmer); }
-};
-
-// A stemmer is mutable state, so every thread has its own.
-sb_stemmer* thread_stemmer() {
-  thread_local const std::unique_ptr<sb_stemmer, StemmerDeleter> stemmer(
-      sb_stemmer_new("english", nullptr));
-  KORVEL_ASSERT(stemmer != nullptr, "the English stemmer is available");
-  return stemmer.get();
-}
 
 bool equals_folded(const char* text, std::string_view lower) {
   for (const char c : lower) {
@@ -118,17 +104,12 @@ class Tokenizer {
   }
 
   static void stem(TokenList& list) {
-    sb_stemmer* const stemmer = thread_stemmer();
+    EnglishStemmer& stemmer = EnglishStemmer::of_this_thread();
     std::string stems;
     stems.reserve(list.arena_.size());
-    size_t begin = 0;
+    uint32_t begin = 0;
     for (TokenList::Token& token : list.tokens_) {
-      const sb_symbol* stemmed =
-          sb_stemmer_stem(stemmer, reinterpret_cast<const sb_symbol*>(list.arena_.data() + begin),
-                          static_cast<int>(token.text_end - begin));
-      KORVEL_ASSERT(stemmed != nullptr, "the stemmer has memory");
-      stems.append(reinterpret_cast<const char*>(stemmed),
-                   static_cast<size_t>(sb_stemmer_length(stemmer)));
+      stems += stemmer.stem({list.arena_.data() + begin, token.text_end - begin});
       begin = token.text_end;
       token.text_end = static_cast<uint32_t>(stems.size());
     }

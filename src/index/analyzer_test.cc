@@ -63,6 +63,22 @@ TEST(Analyzer, PinsLowerCaseAndStems) {
                         "fluentli", "ökonomien", "y"}));
 }
 
+TEST(Analyzer, RemembersStemsWithoutMixingThemUp) {
+  std::string text;
+  for (int i = 0; i < 30'000; ++i) {
+    text += "word";
+    text += std::to_string(i % 20'000);
+    text += i % 2 == 0 ? "ing " : "ation ";
+  }
+  const TokenList stems = analyze::analyze(3, text);
+  const TokenList words = analyze::analyze(2, text);
+  ASSERT_EQ(stems.size(), words.size());
+  for (size_t i = 0; i < words.size(); ++i) {
+    const std::string_view word = words.text(i);
+    ASSERT_EQ(stems.text(i), word.substr(0, word.size() - 3)) << word;
+  }
+}
+
 TEST(Analyzer, OffsetsNameTheTextNotTheToken) {
   const TokenList tokens = analyze::analyze(3, "Hello, ÉCOLES! İ ab");
   ASSERT_EQ(tokens.size(), 4u);

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <numeric>
 #include <random>
+#include <string_view>
 
 #include <gtest/gtest.h>
+
+#include "base/hash.h"
 
 namespace korvel::index {
 namespace {
@@ -70,6 +73,14 @@ TEST(DocumentOrder, IgnoresFrequentTermsDuplicatesAndTheOrderOfTerms) {
   EXPECT_NE(bp::reorder(documents(quarter), {}), identity(100));
   quarter[1] = {0};
   EXPECT_EQ(bp::reorder(documents(quarter), {}), identity(100));
+}
+
+// Nodes that merge the same segments must arrive at the same documents. Large enough for both
+// halves to run side by side.
+TEST(DocumentOrder, IsTheSameOnEveryMachine) {
+  const auto order = bp::reorder(documents(two_topics(4100)), {});
+  const std::string_view bytes(reinterpret_cast<const char*>(order.data()), 4 * order.size());
+  EXPECT_EQ(base::xxh3_64(bytes), 1798406986933347766u);
 }
 
 }  // namespace

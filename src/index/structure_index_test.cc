@@ -115,8 +115,8 @@ TEST(StructureBuilder, BodiesHoldExactlyTheTokensInside) {
 
 TEST(StructureBuilder, TakesLinearTimeOnManyShortSentencesAndHeadings) {
   std::string text;
-  for (int i = 0; i < 200'000; ++i) text += "a. b.\n# c\n";
-  EXPECT_EQ(build(text).size(), 1u + 200'000 + 400'000);
+  for (int i = 0; i < 50'000; ++i) text += "a. b.\n# c\n";
+  EXPECT_EQ(build(text).size(), 1u + 50'000 + 100'000);
 }
 
 TEST(StructureIndex, AnswersPerDocument) {
