@@ -128,6 +128,21 @@ void scan(benchmark::State& state) {
 }
 BENCHMARK(scan)->UseRealTime()->Unit(benchmark::kMillisecond);
 
+// What most reads of structured records are: from a key on, a few entries.
+void scan_ten(benchmark::State& state) {
+  Database& database = full_database();
+  peladb::Txn txn = database.db->begin_txn(peladb::IsolationLevel::Snapshot);
+  uint64_t number = 0;
+  for (auto _ : state) {
+    const Key from = key_of(number++);
+    peladb::DbIterator it = txn.range(database.family, peladb::Bound::included(view(from)), {});
+    it.seek_to_first();
+    for (int i = 0; i < 10 && it.valid(); ++i, it.next()) benchmark::DoNotOptimize(it.value());
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(scan_ten)->UseRealTime();
+
 void commit_synced(benchmark::State& state) {
   static std::unique_ptr<Database> database;
   if (state.thread_index() == 0) {
