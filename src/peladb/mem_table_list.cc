@@ -32,14 +32,10 @@ uint64_t with_entry_at(uint64_t order, unsigned position) {
          1;
 }
 
-// Order of two keys whose 8-byte prefixes are equal.
-int compare_behind_prefix(std::string_view a, std::string_view b) {
-  const size_t common = std::min(a.size(), b.size());
-  if (common > 8) {
-    if (const int order = std::memcmp(a.data() + 8, b.data() + 8, common - 8)) return order;
-  }
-  // Equal prefixes of keys shorter than 8 bytes can differ in how many zeros are padding.
-  return a.size() < b.size() ? -1 : a.size() > b.size();
+size_t common_bytes(std::string_view a, std::string_view b) {
+  const size_t bytes = std::min(a.size(), b.size());
+  return static_cast<size_t>(std::mismatch(a.begin(), a.begin() + bytes, b.begin()).first -
+                             a.begin());
 }
 
 }  // namespace
@@ -57,32 +53,45 @@ const MemEntry* MemEntry::create(char* memory, const WriteRecord& record) {
   return entry;
 }
 
-// What a search passes through stands in the first cache line. The links above the lowest levels of
-// a tall run follow behind it.
+// What a search passes through stands at the beginning: where the run starts, and the links. Those
+// above the lowest levels of a tall run follow behind it.
 struct alignas(64) MemTableList::Run {
   static constexpr unsigned OWN_LINKS = 4;
+  static constexpr size_t COPIED_KEY_BYTES = 80;
 
-  Run(const MemEntry* first) : first(first), first_prefix(first ? key_prefix(first->key()) : 0) {}
+  // `common` is how many bytes the keys of the run are likely to share, at most COPIED_KEY_BYTES.
+  Run(const MemEntry* first, size_t common) : first(first), common(static_cast<uint16_t>(common)) {
+    if (first == nullptr) return;
+    const std::string_view key = first->key();
+    first_prefix = key_prefix(key);
+    std::copy_n(key.begin(), std::min(key.size(), COPIED_KEY_BYTES), first_key.begin());
+  }
 
   std::atomic<Run*>& link(unsigned level) {
     return level < OWN_LINKS ? links[level]
                              : reinterpret_cast<std::atomic<Run*>*>(this + 1)[level - OWN_LINKS];
   }
-  const std::atomic<Run*>& link(unsigned level) const {
-    return const_cast<Run*>(this)->link(level);
+
+  // Orders the keys of this run as far as 8 bytes can tell: they are taken from about where the
+  // keys begin to differ. Keys without the common beginning sort before or after all others.
+  uint64_t hint(std::string_view key) const {
+    if (common == 0) return key_prefix(key);
+    const int order =
+        std::memcmp(key.data(), first_key.data(), std::min<size_t>(key.size(), common));
+    if (order > 0) return UINT64_MAX;
+    if (order < 0 || key.size() < common) return 0;
+    return key_prefix(key.substr(common));
   }
 
-  void put(unsigned slot, uint64_t prefix, const MemEntry* entry) {
-    prefixes[slot].store(prefix, std::memory_order_release);
-    entries[slot].store(entry, std::memory_order_release);
-  }
   // Needs the lock, or a run that nobody else can see.
-  void insert_at(unsigned position, uint64_t prefix, const MemEntry* entry) {
+  void insert_at(unsigned position, const MemEntry* entry) {
     const SlotOrder old_order = order.load(std::memory_order_relaxed);
+    const unsigned slot = slot_at(old_order, count_of(old_order));
     // A reader can still be looking at what the slot held before.
     if (reuses_slots)
       version.store(version.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
-    put(slot_at(old_order, count_of(old_order)), prefix, entry);
+    hints[slot].store(hint(entry->key()), std::memory_order_release);
+    entries[slot].store(entry, std::memory_order_release);
     order.store(with_entry_at(old_order, position), std::memory_order_release);
   }
 
@@ -98,13 +107,15 @@ struct alignas(64) MemTableList::Run {
   // Everything in the run is at or behind this entry, and before the `first` of the next run. It
   // never changes. Absent in the first run of the list.
   const MemEntry* const first;
-  const uint64_t first_prefix;
+  uint64_t first_prefix = 0;
   std::atomic<SlotOrder> order{EMPTY_ORDER};
   std::atomic<uint32_t> version{0};  // changes before a slot is used again
+  const uint16_t common;
   std::atomic<bool> locked{false};
   bool reuses_slots = false;  // guarded by the lock
   std::array<std::atomic<Run*>, OWN_LINKS> links{};
-  std::array<std::atomic<uint64_t>, RUN_ENTRIES> prefixes{};
+  std::array<char, COPIED_KEY_BYTES> first_key{};  // the beginning of first->key()
+  std::array<std::atomic<uint64_t>, RUN_ENTRIES> hints{};
   std::array<std::atomic<const MemEntry*>, RUN_ENTRIES> entries{};
 };
 
@@ -112,12 +123,12 @@ MemTableList::MemTableList(const Comparator& comparator, MemTableArena& arena)
     : comparator_(comparator),
       bytewise_(comparator.is_bytewise()),
       arena_(arena),
-      first_run_(new_run(nullptr, HEIGHT_MAX)) {}
+      first_run_(new_run(nullptr, 0, HEIGHT_MAX)) {}
 
-MemTableList::Run* MemTableList::new_run(const MemEntry* first, unsigned height) {
+MemTableList::Run* MemTableList::new_run(const MemEntry* first, size_t common, unsigned height) {
   const size_t more_links = height > Run::OWN_LINKS ? height - Run::OWN_LINKS : 0;
   const size_t bytes = (sizeof(Run) + more_links * sizeof(std::atomic<Run*>) + 63) & ~size_t{63};
-  auto* run = new (arena_.allocate(region_, bytes)) Run(first);
+  auto* run = new (arena_.allocate(region_, bytes)) Run(first, common);
   for (unsigned level = Run::OWN_LINKS; level < height; ++level)
     new (&run->link(level)) std::atomic<Run*>(nullptr);
   return run;
@@ -133,8 +144,7 @@ unsigned MemTableList::next_height() {
 
 template <bool BYTEWISE>
 int MemTableList::compare(const MemEntry* entry, const Place& place) const {
-  // Where bytes decide, callers have compared the prefixes.
-  const int keys = BYTEWISE ? compare_behind_prefix(entry->key(), place.key)
+  const int keys = BYTEWISE ? KeyOrder::compare_bytes(entry->key(), place.key)
                             : comparator_.compare(entry->key(), place.key);
   if (keys != 0) return keys;
   return entry->sequence() > place.sequence ? -1 : entry->sequence() < place.sequence;
@@ -142,7 +152,13 @@ int MemTableList::compare(const MemEntry* entry, const Place& place) const {
 
 template <bool BYTEWISE>
 bool MemTableList::starts_after(const Run& run, const Place& place) const {
-  if (BYTEWISE && run.first_prefix != place.prefix) return run.first_prefix > place.prefix;
+  if (BYTEWISE) {
+    if (run.first_prefix != place.prefix) return run.first_prefix > place.prefix;
+    // What is behind the end of a short key is zero in both.
+    const int order = std::memcmp(run.first_key.data(), place.key.data(),
+                                  std::min(place.key.size(), Run::COPIED_KEY_BYTES));
+    if (order != 0) return order > 0;
+  }
   return compare<BYTEWISE>(run.first, place) > 0;
 }
 
@@ -155,6 +171,8 @@ MemTableList::Run* MemTableList::find_run(const Place& place) const {
     while (true) {
       Run* next = at->link(level).load(std::memory_order_acquire);
       if (next == nullptr || next == known_after) break;
+      // Where the search goes on if it does not move forward here.
+      if (level > 0) __builtin_prefetch(at->link(level - 1).load(std::memory_order_relaxed));
       if (starts_after<BYTEWISE>(*next, place)) {
         known_after = next;
         break;
@@ -170,14 +188,17 @@ template <bool BYTEWISE>
 unsigned MemTableList::find_position(const Run& run, SlotOrder order, const Place& place) const {
   unsigned low = 0;
   unsigned high = count_of(order);
+  // Needed behind the hints.
+  __builtin_prefetch(&run.entries[0]);
+  __builtin_prefetch(&run.entries[8]);
   if (BYTEWISE) {
+    const uint64_t sought = run.hint(place.key);
     unsigned below = 0;
     unsigned not_above = 0;
     for (unsigned position = 0; position < high; ++position) {
-      const uint64_t prefix =
-          run.prefixes[slot_at(order, position)].load(std::memory_order_acquire);
-      below += prefix < place.prefix;
-      not_above += prefix <= place.prefix;
+      const uint64_t hint = run.hints[slot_at(order, position)].load(std::memory_order_acquire);
+      below += hint < sought;
+      not_above += hint <= sought;
     }
     low = below;
     high = not_above;
@@ -247,22 +268,22 @@ void MemTableList::insert_in_order(const MemEntry* entry) {
   const unsigned position = find_position<BYTEWISE>(*run, order, place);
   if (position < count_of(order)) {
     const unsigned slot = slot_at(order, position);
-    const MemEntry* present = run->entries[slot].load(std::memory_order_relaxed);
-    const bool same_prefix =
-        !BYTEWISE || run->prefixes[slot].load(std::memory_order_relaxed) == place.prefix;
-    if (same_prefix && compare<BYTEWISE>(present, place) == 0) {
-      run->put(slot, place.prefix, entry);
+    auto& present = run->entries[slot];
+    const bool same_hint =
+        !BYTEWISE || run->hints[slot].load(std::memory_order_relaxed) == run->hint(place.key);
+    if (same_hint && compare<BYTEWISE>(present.load(std::memory_order_relaxed), place) == 0) {
+      present.store(entry, std::memory_order_release);
       run->unlock();
       return;
     }
   }
   if (count_of(order) < RUN_ENTRIES) {
-    run->insert_at(position, place.prefix, entry);
+    run->insert_at(position, entry);
     run->unlock();
     return;
   }
   const unsigned height = next_height();
-  Run* right = split(*run, position, entry, place.prefix, height);
+  Run* right = split(*run, position, entry, height);
   run->unlock();
   if (height > 1) link_run<BYTEWISE>(right, height);
 }
@@ -270,29 +291,38 @@ void MemTableList::insert_in_order(const MemEntry* entry) {
 // Moves the upper half of a full run into a new one behind it and puts the entry into its half. An
 // entry behind all others starts a run of its own, so that ascending keys leave full runs.
 MemTableList::Run* MemTableList::split(Run& run, unsigned position, const MemEntry* entry,
-                                       uint64_t prefix, unsigned height) {
+                                       unsigned height) {
   constexpr unsigned KEPT = (RUN_ENTRIES + 1) / 2;
   const SlotOrder order = run.order.load(std::memory_order_relaxed);
   const bool at_end = position == RUN_ENTRIES;
+  const MemEntry* first =
+      at_end ? entry : run.entries[slot_at(order, KEPT)].load(std::memory_order_relaxed);
+  Run* next = run.links[0].load(std::memory_order_relaxed);
   Run* right = new_run(
-      at_end ? entry : run.entries[slot_at(order, KEPT)].load(std::memory_order_relaxed), height);
+      first, expected_common_bytes(first, next != nullptr ? next->first : run.first), height);
   if (!at_end) {
-    for (unsigned moved = KEPT; moved < RUN_ENTRIES; ++moved) {
-      const unsigned slot = slot_at(order, moved);
-      right->insert_at(moved - KEPT, run.prefixes[slot].load(std::memory_order_relaxed),
-                       run.entries[slot].load(std::memory_order_relaxed));
-    }
+    for (unsigned moved = KEPT; moved < RUN_ENTRIES; ++moved)
+      right->insert_at(moved - KEPT,
+                       run.entries[slot_at(order, moved)].load(std::memory_order_relaxed));
   }
-  if (position > KEPT) right->insert_at(at_end ? 0 : position - KEPT, prefix, entry);
+  if (position > KEPT) right->insert_at(at_end ? 0 : position - KEPT, entry);
 
-  right->links[0].store(run.links[0].load(std::memory_order_relaxed), std::memory_order_relaxed);
+  right->links[0].store(next, std::memory_order_relaxed);
   run.links[0].store(right, std::memory_order_release);
   if (!at_end) {
     run.order.store((order & ~uint64_t{15}) | KEPT, std::memory_order_release);
     run.reuses_slots = true;
   }
-  if (position <= KEPT) run.insert_at(position, prefix, entry);
+  if (position <= KEPT) run.insert_at(position, entry);
   return right;
+}
+
+// What the keys of a run between two others share is a guess when it is made, and may be somewhat
+// less: a few bytes more in the hints cost nothing.
+size_t MemTableList::expected_common_bytes(const MemEntry* first, const MemEntry* neighbour) {
+  if (neighbour == nullptr) return 0;
+  const size_t common = common_bytes(first->key(), neighbour->key());
+  return std::min(common - std::min<size_t>(common, 2), Run::COPIED_KEY_BYTES);
 }
 
 // Links a run into the levels above the lowest, which only speed up searches. Nothing is ever
@@ -381,9 +411,7 @@ void MemTableList::Cursor::enter_next_run() {
 }
 
 bool MemTableList::is_after(const MemEntry* entry, const Place& place) const {
-  if (!bytewise_) return compare<false>(entry, place) > 0;
-  const uint64_t prefix = key_prefix(entry->key());
-  return prefix != place.prefix ? prefix > place.prefix : compare<true>(entry, place) > 0;
+  return (bytewise_ ? compare<true>(entry, place) : compare<false>(entry, place)) > 0;
 }
 
 }  // namespace peladb

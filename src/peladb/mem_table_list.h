@@ -71,8 +71,9 @@ class MemTableList {
   void insert_in_order(const MemEntry* entry);
   template <bool BYTEWISE>
   void link_run(Run* run, unsigned height);
-  Run* split(Run& run, unsigned position, const MemEntry* entry, uint64_t prefix, unsigned height);
-  Run* new_run(const MemEntry* first, unsigned height);
+  Run* split(Run& run, unsigned position, const MemEntry* entry, unsigned height);
+  static size_t expected_common_bytes(const MemEntry* first, const MemEntry* neighbour);
+  Run* new_run(const MemEntry* first, size_t common, unsigned height);
   unsigned next_height();
 
   const Comparator& comparator_;

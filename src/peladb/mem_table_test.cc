@@ -82,7 +82,8 @@ TEST(MemTableTest, TakesLargeEntries) {
 // over.
 std::string random_key(std::mt19937_64& random) {
   static constexpr std::string_view BYTES("\0\1aAbB\x7F\x80\xFF", 9);
-  std::string key = random() % 2 == 0 ? "" : "common/prefix";
+  static const std::string PREFIXES[] = {"", "common/prefix", std::string(100, 'p')};
+  std::string key = PREFIXES[random() % 3];
   for (uint64_t length = random() % 10; length > 0; --length) key += BYTES[random() % BYTES.size()];
   return key;
 }
