@@ -53,7 +53,8 @@ class Tables {
     for (uint64_t table = 0; table < TABLES; ++table) {
       const std::string path = dir_.file(std::to_string(table) + ".klog");
       write(path, codec, table * TABLE_ENTRIES);
-      requests_.push_back({table, path, storage, comparator_, blocks});
+      requests_.push_back(
+          {table, path, storage, comparator_, blocks, std::make_shared<TableSlot>()});
     }
   }
 
@@ -81,7 +82,7 @@ class Tables {
   const TableOpenRequest& request_of(uint64_t number) const {
     return requests_[number / TABLE_ENTRIES];
   }
-  std::shared_ptr<TableReader> open(uint64_t table) const {
+  std::shared_ptr<const TableReader> open(uint64_t table) const {
     return *TableReader::open(requests_[table]);
   }
   const std::shared_ptr<const Comparator>& comparator() const { return comparator_; }
@@ -170,7 +171,7 @@ BENCHMARK(get_absent);
 void scan(benchmark::State& state) {
   const bool shared_prefix = state.range(1) != 0;
   Tables& source = tables(static_cast<Compression>(state.range(0)), shared_prefix);
-  std::vector<std::shared_ptr<TableReader>> open;
+  std::vector<std::shared_ptr<const TableReader>> open;
   for (uint64_t table = 0; table < TABLES; ++table) open.push_back(source.open(table));
   for (auto _ : state) {
     DbIterator::Sources sources{source.comparator(), {}, nullptr};

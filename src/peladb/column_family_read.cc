@@ -23,7 +23,7 @@ struct Version {
   uint64_t sequence = 0;
   std::string_view memtable_value;
   TableLookup table_lookup;
-  std::shared_ptr<TableReader>
+  std::shared_ptr<const TableReader>
       table;  // where table_lookup comes from; none for a memtable's version
 
   // Between equal sequences the source that was asked first stands.

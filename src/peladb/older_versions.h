@@ -32,7 +32,7 @@ class OlderVersions {
   // A table that reaches into the job's range.
   struct Candidate {
     const Table* table;
-    std::shared_ptr<TableReader> reader;  // opened by the first key that needs it
+    std::shared_ptr<const TableReader> reader;  // opened by the first key that needs it
   };
 
   // Whether a table that spans `key` may hold it.

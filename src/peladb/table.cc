@@ -8,10 +8,17 @@
 
 namespace peladb {
 
+namespace {
+
+std::unique_ptr<const TableOpenRequest> with_slot(TableOpenRequest request) {
+  request.slot = std::make_shared<TableSlot>();
+  return std::make_unique<const TableOpenRequest>(std::move(request));
+}
+
+}  // namespace
+
 Table::Table(TableMeta meta, TableOpenRequest request, std::shared_ptr<TableCache> cache)
-    : meta_(std::move(meta)),
-      request_(std::make_unique<const TableOpenRequest>(std::move(request))),
-      cache_(std::move(cache)) {}
+    : meta_(std::move(meta)), request_(with_slot(std::move(request))), cache_(std::move(cache)) {}
 
 Table::~Table() {
   if (!obsolete_.load(std::memory_order_relaxed)) return;
@@ -24,7 +31,7 @@ Table::~Table() {
 
 const std::string& Table::klog_path() const { return request_->klog_path; }
 
-Result<std::shared_ptr<TableReader>> Table::reader() const {
+Result<std::shared_ptr<const TableReader>> Table::reader() const {
   return cache_->get_or_open(*request_);
 }
 

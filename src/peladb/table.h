@@ -35,7 +35,7 @@ class Table {
   uint64_t id() const { return meta_.id; }
   const std::string& klog_path() const;
 
-  Result<std::shared_ptr<TableReader>> reader() const;
+  Result<std::shared_ptr<const TableReader>> reader() const;
 
   // Makes the table cache and the tier forget what they hold open for this table.
   void evict_reader() const;

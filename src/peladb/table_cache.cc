@@ -15,23 +15,45 @@ constexpr int EVICTIONS_MAX = 4097;
 
 }  // namespace
 
+void TableSlot::store(std::shared_ptr<const TableReader> table) {
+  if (storage_ != nullptr) {
+    storage_->store(std::move(table));
+  } else if (table != nullptr) {
+    storage_ = std::make_unique<StripedRef<TableReader>>(std::move(table));
+    table_.store(storage_.get(), std::memory_order_release);
+  }
+}
+
 TableCache::TableCache(uint64_t max_open, uint64_t max_bytes)
     : max_open_(std::max<uint64_t>(max_open, 1)), max_bytes_(max_bytes) {}
 
-std::shared_ptr<TableReader> TableCache::find(uint64_t table_id) {
-  const Shard& shard = shards_[table_id % SHARDS];
-  const std::shared_lock guard(shard.lock);
-  const auto found = shard.entries.find(table_id);
-  if (found == shard.entries.end()) return nullptr;
-  const Entry& entry = found->second;
-  if (!entry.referenced.load(std::memory_order_relaxed)) {
-    entry.referenced.store(true, std::memory_order_relaxed);
+std::shared_ptr<const TableReader> TableCache::find(const TableOpenRequest& request) {
+  if (request.slot != nullptr) {
+    if (auto table = request.slot->load()) return table;
   }
-  return entry.table;
+  Shard& shard = shards_[request.id % SHARDS];
+  if (request.slot == nullptr) {
+    const std::shared_lock guard(shard.lock);
+    const auto found = shard.entries.find(request.id);
+    return found == shard.entries.end() ? nullptr : found->second.table;
+  }
+  const std::unique_lock guard(shard.lock);
+  const auto found = shard.entries.find(request.id);
+  if (found == shard.entries.end()) return nullptr;
+  attach(found->second, request.slot);
+  return found->second.table;
 }
 
-Result<std::shared_ptr<TableReader>> TableCache::get_or_open(const TableOpenRequest& request) {
-  if (auto cached = find(request.id)) {
+void TableCache::attach(Entry& entry, const std::shared_ptr<TableSlot>& slot) {
+  if (slot == nullptr || std::ranges::find(entry.slots, slot) != entry.slots.end()) return;
+  slot->store(entry.table);
+  entry.slots.push_back(slot);
+}
+
+Result<std::shared_ptr<const TableReader>> TableCache::get_or_open(
+    const TableOpenRequest& request) {
+  if (auto cached = find(request)) {
+    cached->mark_used();
     hits_.add();
     return cached;
   }
@@ -43,29 +65,34 @@ Result<std::shared_ptr<TableReader>> TableCache::get_or_open(const TableOpenRequ
     const std::unique_lock guard(shard.lock);
     const auto [inserted, is_new] = shard.entries.try_emplace(request.id);
     Entry& entry = inserted->second;
-    if (!is_new) {  // another thread was faster
-      entry.referenced.store(true, std::memory_order_relaxed);
-      return entry.table;
+    if (is_new) {
+      entry.table = table;
+      entry.bytes = table->resident_bytes();
+      open_.fetch_add(1, std::memory_order_relaxed);
+      bytes_.fetch_add(entry.bytes, std::memory_order_relaxed);
     }
-    entry.table = table;
-    entry.bytes = table->resident_bytes();
-    open_.fetch_add(1, std::memory_order_relaxed);
-    bytes_.fetch_add(entry.bytes, std::memory_order_relaxed);
+    attach(entry, request.slot);
+    entry.table->mark_used();
+    if (!is_new) return entry.table;  // another thread was faster
   }
   evict(shard_number);
   return table;
 }
 
-std::shared_ptr<TableReader> TableCache::remove(uint64_t table_id) {
+std::shared_ptr<const TableReader> TableCache::take_out(Shard& shard, Entries::iterator entry) {
+  std::shared_ptr<const TableReader> table = std::move(entry->second.table);
+  for (const auto& slot : entry->second.slots) slot->store(nullptr);
+  bytes_.fetch_sub(entry->second.bytes, std::memory_order_relaxed);
+  open_.fetch_sub(1, std::memory_order_relaxed);
+  shard.entries.erase(entry);
+  return table;
+}
+
+std::shared_ptr<const TableReader> TableCache::remove(uint64_t table_id) {
   Shard& shard = shards_[table_id % SHARDS];
   const std::unique_lock guard(shard.lock);
   const auto found = shard.entries.find(table_id);
-  if (found == shard.entries.end()) return nullptr;
-  std::shared_ptr<TableReader> table = std::move(found->second.table);
-  bytes_.fetch_sub(found->second.bytes, std::memory_order_relaxed);
-  open_.fetch_sub(1, std::memory_order_relaxed);
-  shard.entries.erase(found);
-  return table;
+  return found == shard.entries.end() ? nullptr : take_out(shard, found);
 }
 
 void TableCache::set_max_bytes(uint64_t max_bytes) {
@@ -90,18 +117,14 @@ void TableCache::evict(size_t start) {
 bool TableCache::evict_one(size_t start) {
   for (size_t i = 0; i < SHARDS; ++i) {
     Shard& shard = shards_[(start + i) % SHARDS];
-    std::shared_ptr<TableReader> closing;  // after the lock is released
+    std::shared_ptr<const TableReader> closing;
     const std::unique_lock guard(shard.lock);
     if (shard.entries.empty()) continue;
-    auto victim = std::ranges::find_if(shard.entries, [](const auto& item) {
-      return !item.second.referenced.exchange(false, std::memory_order_relaxed);
-    });
+    auto victim = std::ranges::find_if(
+        shard.entries, [](const auto& item) { return !item.second.table->take_used_mark(); });
     if (victim == shard.entries.end()) victim = shard.entries.begin();
-    closing = std::move(victim->second.table);
-    bytes_.fetch_sub(victim->second.bytes, std::memory_order_relaxed);
-    open_.fetch_sub(1, std::memory_order_relaxed);
+    closing = take_out(shard, victim);
     evictions_.fetch_add(1, std::memory_order_relaxed);
-    shard.entries.erase(victim);
     return true;
   }
   return false;

@@ -90,6 +90,31 @@ TEST_F(TableCacheTest, OpensATableOnceUntilItIsRemoved) {
   EXPECT_EQ(cache.open_tables(), 0u);
 }
 
+TEST_F(TableCacheTest, ASlotHoldsTheTableWhileItIsCached) {
+  TableCache cache(1, 0);
+  const TableOpenRequest plain = table(1);
+  TableOpenRequest first = plain;
+  TableOpenRequest second = plain;
+  first.slot = std::make_shared<TableSlot>();
+  second.slot = std::make_shared<TableSlot>();
+  std::weak_ptr<const TableReader> reader;
+  {
+    const auto opened = *cache.get_or_open(plain);
+    reader = opened;
+    EXPECT_EQ(first.slot->load(), nullptr);
+    EXPECT_EQ(*cache.get_or_open(first), opened);
+    EXPECT_EQ(*cache.get_or_open(second), opened);
+    EXPECT_EQ(first.slot->load(), opened);
+    EXPECT_EQ(cache.misses(), 1u);
+  }
+  cache.remove(1);
+  EXPECT_EQ(first.slot->load(), nullptr);
+  EXPECT_EQ(second.slot->load(), nullptr);
+  EXPECT_TRUE(reader.expired());
+  EXPECT_TRUE(cache.get_or_open(first));
+  EXPECT_EQ(cache.misses(), 2u);
+}
+
 TEST_F(TableCacheTest, StaysWithinItsBudgets) {
   // The eviction starts in the shard of the table just opened.
   TableCache one(0, 0);
@@ -117,7 +142,10 @@ TEST_F(TableCacheTest, StaysWithinItsBudgets) {
 
 TEST_F(TableCacheTest, ThreadsShareTablesWhileTheyAreEvicted) {
   std::vector<TableOpenRequest> requests;
-  for (uint64_t id = 1; id <= 6; ++id) requests.push_back(table(id));
+  for (uint64_t id = 1; id <= 6; ++id) {
+    requests.push_back(table(id));
+    if (id % 2 == 0) requests.back().slot = std::make_shared<TableSlot>();
+  }
   TableCache cache(3, 0);
   {
     std::vector<std::jthread> threads;

@@ -42,15 +42,15 @@ bool read_key(base::ByteReader& reader, std::string_view& key) {
 
 }  // namespace
 
-TableReader::TableReader(const TableOpenRequest& request, TableFooter footer)
-    : request_(request),
-      order_(*request.comparator),
+TableReader::TableReader(TableOpenRequest request, TableFooter footer)
+    : request_(std::move(request)),
+      order_(*request_.comparator),
       footer_(footer),
-      index_(*request.comparator),
-      value_log_(value_log_path(request.klog_path), request.storage,
+      index_(*request_.comparator),
+      value_log_(value_log_path(request_.klog_path), request_.storage,
                  (footer.flags & TABLE_FLAG_FRAMED_VALUES) != 0) {}
 
-Result<std::shared_ptr<TableReader>> TableReader::open(const TableOpenRequest& request) {
+Result<std::shared_ptr<const TableReader>> TableReader::open(const TableOpenRequest& request) {
   KORVEL_TRY(file, request.storage->open(request.klog_path));
   KORVEL_TRY(file_length, file->len());
   if (file_length < TABLE_FOOTER_BYTES) return corruption();
@@ -58,7 +58,9 @@ Result<std::shared_ptr<TableReader>> TableReader::open(const TableOpenRequest& r
   KORVEL_TRY_VOID(file->read_exact_at(footer_bytes, file_length - TABLE_FOOTER_BYTES));
   KORVEL_TRY(footer, TableFooter::decode({footer_bytes, TABLE_FOOTER_BYTES}));
 
-  const std::shared_ptr<TableReader> reader(new TableReader(request, footer));
+  TableOpenRequest own_request = request;
+  own_request.slot = nullptr;  // it may hold this reader
+  const std::shared_ptr<TableReader> reader(new TableReader(std::move(own_request), footer));
   KORVEL_TRY_VOID(reader->load(*file, file_length));
   if (request.storage->supports_mmap()) {
     const std::optional<int> fd = file->local_file();

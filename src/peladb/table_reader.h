@@ -27,6 +27,8 @@
 
 namespace peladb {
 
+class TableSlot;
+
 // Everything that it takes to open a table.
 struct TableOpenRequest {
   uint64_t id = 0;  // with a block's offset it keys the block cache
@@ -34,6 +36,9 @@ struct TableOpenRequest {
   std::shared_ptr<TierStorage> storage;
   std::shared_ptr<const Comparator> comparator;
   std::shared_ptr<BlockCache> block_cache;
+  // Where the table cache keeps the open table within reach of who holds this request
+  // (table_cache.h). Without one it is looked up by its id.
+  std::shared_ptr<TableSlot> slot = nullptr;
 };
 
 // One data block. The bytes live as long as the handle and the reader do.
@@ -59,7 +64,7 @@ struct TableLookup {
 
 class TableReader {
  public:
-  static Result<std::shared_ptr<TableReader>> open(const TableOpenRequest& request);
+  static Result<std::shared_ptr<const TableReader>> open(const TableOpenRequest& request);
 
   // False only when the table certainly holds no version of `key`. `hash` is bloom_hash(key).
   bool may_contain(std::string_view key, uint64_t hash) const {
@@ -98,6 +103,13 @@ class TableReader {
   // What the table cache's byte budget counts: the index and the bloom filter.
   uint64_t resident_bytes() const;
 
+  // For the table cache, which closes tables that were not used since it last looked.
+  void mark_used() const {
+    // Seldom written, so that reading threads can share the line.
+    if (!used_.load(std::memory_order_relaxed)) used_.store(true, std::memory_order_relaxed);
+  }
+  bool take_used_mark() const { return used_.exchange(false, std::memory_order_relaxed); }
+
  private:
   // What is known about a data block of a mapped key file.
   enum class BlockState : uint8_t {
@@ -106,7 +118,7 @@ class TableReader {
     Compressed,  // the checksum has held
   };
 
-  TableReader(const TableOpenRequest& request, TableFooter footer);
+  TableReader(TableOpenRequest request, TableFooter footer);
 
   Status load(const TierReader& file, uint64_t file_length);
   // `file_length` bounds what the entries may point at.
@@ -126,6 +138,7 @@ class TableReader {
   MappedFile map_;
   std::unique_ptr<std::atomic<BlockState>[]> block_states_;  // with a map only
   ValueLogReader value_log_;
+  mutable std::atomic<bool> used_ = false;
 };
 
 }  // namespace peladb

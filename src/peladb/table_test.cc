@@ -66,7 +66,8 @@ class TableTest : public testing::Test {
     return summary.value_or(TableSummary());
   }
 
-  Result<std::shared_ptr<TableReader>> open(bool mmap, std::string_view comparator = "memcmp") {
+  Result<std::shared_ptr<const TableReader>> open(bool mmap,
+                                                  std::string_view comparator = "memcmp") {
     return TableReader::open(
         {.id = 1,
          .klog_path = path(),
