@@ -12,6 +12,7 @@
 
 #include "base/hash.h"
 #include "base/result.h"
+#include "peladb/striped.h"
 
 namespace peladb {
 
@@ -25,6 +26,8 @@ constexpr size_t FRAME_HEADER_BYTES = 8;
 constexpr size_t PAYLOAD_BYTES_MAX = std::numeric_limits<uint32_t>::max();
 // Buffers of larger frames are given back after the append.
 constexpr size_t KEPT_BUFFER_BYTES = size_t{1} << 20;
+// The longest that a batch waits for writers who are likely to come.
+constexpr auto GATHER_MAX = std::chrono::microseconds(200);
 constexpr auto DEFAULT_SYNC_INTERVAL = std::chrono::milliseconds(128);
 
 // What a leader hands to the writers of its batch: see DbError::from_status().
@@ -61,13 +64,6 @@ bool encode_frame(std::span<const WriteRecord> records, std::string& frame) {
   korvel::base::store_le32(frame.data(), static_cast<uint32_t>(payload.size()));
   korvel::base::store_le32(frame.data() + 4, korvel::base::crc32(payload));
   return true;
-}
-
-// Threads keep their stripe for life, so that as few as possible share one.
-size_t this_threads_number() {
-  static std::atomic<size_t> next{0};
-  thread_local const size_t number = next.fetch_add(1, std::memory_order_relaxed);
-  return number;
 }
 
 }  // namespace
@@ -120,7 +116,7 @@ Status Wal::append(std::span<const WriteRecord> records) {
 }
 
 Status Wal::append_to_stripe(std::string_view frame) {
-  Stripe& stripe = stripes_[this_threads_number() % stripe_count()];
+  Stripe& stripe = stripes_[thread_stripe() % stripe_count()];
   {
     const std::lock_guard lock(stripe.mutex);
     if (!stripe.file.is_open()) return std::unexpected(DbError::invalid_db("wal closed"));
@@ -223,7 +219,7 @@ int32_t Wal::write_and_sync(const CommitRequest* first) {
     stripe.damaged = true;
     return STATUS_IO;
   }
-  patience_ = (steady_clock::now() - start) / 4;
+  patience_ = std::min<std::chrono::nanoseconds>((steady_clock::now() - start) / 4, GATHER_MAX);
   stripe.good_end += bytes;
   bytes_written_.fetch_add(bytes, std::memory_order_relaxed);
   count_sync();
