@@ -3,10 +3,48 @@
 #include <algorithm>
 #include <utility>
 
-#include "algebra/position_list_stream.h"
-#include "algebra/posting_list.h"
-
 namespace korvel::index {
+
+namespace {
+
+// Where the boundary of an instance lies: the first position of its heading, else of its body.
+std::optional<uint32_t> start_of(const StructureSpan& span) {
+  const std::optional<PositionRange>& range = span.heading ? span.heading : span.body;
+  if (!range || range->first == algebra::NO_POSITION) return std::nullopt;
+  return range->first;
+}
+
+class StartStream final : public algebra::WindowStream {
+ public:
+  StartStream(std::span<const std::vector<StructureSpan>> documents, uint16_t kind, uint64_t cost)
+      : WindowStream(cost), documents_(documents), kind_(kind) {}
+
+ protected:
+  uint32_t find_doc(uint32_t target) override {
+    for (size_t docno = target; docno < documents_.size(); ++docno) {
+      starts_.clear();
+      for (const StructureSpan& span : documents_[docno]) {
+        if (span.kind != kind_) continue;
+        if (const auto start = start_of(span)) starts_.push_back(*start);
+      }
+      if (!starts_.empty()) return static_cast<uint32_t>(docno);
+    }
+    return algebra::NO_DOCUMENT;
+  }
+
+  algebra::WindowList load_windows() override {
+    std::sort(starts_.begin(), starts_.end());
+    starts_.erase(std::unique(starts_.begin(), starts_.end()), starts_.end());
+    return {.starts = starts_};
+  }
+
+ private:
+  std::span<const std::vector<StructureSpan>> documents_;
+  uint16_t kind_;
+  std::vector<uint32_t> starts_;
+};
+
+}  // namespace
 
 std::vector<std::string> structure::heading_path(std::span<const StructureSpan> spans,
                                                  uint32_t span_index) {
@@ -21,12 +59,6 @@ std::vector<std::string> structure::heading_path(std::span<const StructureSpan> 
   }
   std::reverse(path.begin(), path.end());
   return path;
-}
-
-std::optional<uint32_t> structure::start_of(const StructureSpan& span) {
-  if (span.heading) return span.heading->first;
-  if (span.body) return span.body->first;
-  return std::nullopt;
 }
 
 uint32_t min_span_len(std::span<const StructureSpan> spans) {
@@ -56,18 +88,18 @@ SectionStats StructureIndex::section_stats(uint64_t doc_count) const {
   return stats;
 }
 
-std::unique_ptr<algebra::WindowStream> StructureIndex::starts(uint16_t kind) const {
-  algebra::PostingListBuilder starts;
-  std::vector<uint32_t> positions;
-  for (uint32_t docno = 0; docno < doc_count(); ++docno) {
-    positions.clear();
-    for (const StructureSpan& span : spans_of(docno)) {
-      if (span.kind != kind) continue;
-      if (const auto start = structure::start_of(span)) positions.push_back(*start);
-    }
-    if (!positions.empty()) starts.append(docno, positions);
+void StructureIndex::push_document(std::vector<StructureSpan> spans) {
+  std::array<bool, std::tuple_size_v<decltype(documents_by_kind_)>> holds{};
+  for (const StructureSpan& span : spans) {
+    if (span.kind < holds.size() && start_of(span)) holds[span.kind] = true;
   }
-  return std::make_unique<algebra::PositionListStream>(std::move(starts));
+  for (size_t kind = 0; kind < holds.size(); ++kind) documents_by_kind_[kind] += holds[kind];
+  documents_.push_back(std::move(spans));
+}
+
+std::unique_ptr<algebra::WindowStream> StructureIndex::starts(uint16_t kind) const {
+  const uint64_t cost = kind < documents_by_kind_.size() ? documents_by_kind_[kind] : 0;
+  return std::make_unique<StartStream>(documents_, kind, cost);
 }
 
 }  // namespace korvel::index

@@ -5,13 +5,13 @@
 // it.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "algebra/window_stream.h"
@@ -59,9 +59,6 @@ std::vector<StructureSpan> build(std::string_view text, const TokenList& tokens)
 // Titles from the outermost section down to the given span; what has no title is left out.
 std::vector<std::string> heading_path(std::span<const StructureSpan> spans, uint32_t span_index);
 
-// Where the boundary of an instance lies: the first position of its heading, else of its body.
-std::optional<uint32_t> start_of(const StructureSpan& span);
-
 }  // namespace structure
 
 struct SectionStats {
@@ -75,7 +72,7 @@ struct SectionStats {
 class StructureIndex {
  public:
   // Documents are pushed in docno order, each once.
-  void push_document(std::vector<StructureSpan> spans) { documents_.push_back(std::move(spans)); }
+  void push_document(std::vector<StructureSpan> spans);
 
   size_t doc_count() const { return documents_.size(); }
 
@@ -90,11 +87,13 @@ class StructureIndex {
   // Over the sections of the first `doc_count` documents; the whole-document span counts as one.
   SectionStats section_stats(uint64_t doc_count) const;
 
-  // One window at the start of each instance of `kind`; owns what it reads.
+  // One window at the start of each instance of `kind`. Looks only into documents it is sent to;
+  // the index must outlive it.
   std::unique_ptr<algebra::WindowStream> starts(uint16_t kind) const;
 
  private:
   std::vector<std::vector<StructureSpan>> documents_;
+  std::array<uint32_t, 4> documents_by_kind_{};  // that hold an instance, by StructureKind
 };
 
 // The same over one document's spans, for segments that read them from storage.

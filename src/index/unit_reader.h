@@ -39,6 +39,9 @@ class UnitReader {
   virtual ~UnitReader() = default;
 
   virtual uint32_t analyzer_version() const = 0;
+  virtual uint32_t doc_count() const = 0;
+
+  // May read the whole unit: ask once a query.
   virtual IndexSegmentStats stats() const = 0;
 
   // Nothing, or 0, for a docno past the end.
@@ -86,6 +89,7 @@ class MemoryUnitReader final : public UnitReader {
   explicit MemoryUnitReader(const IndexSegment& segment) : segment_(segment) {}
 
   uint32_t analyzer_version() const override { return segment_.analyzer_version; }
+  uint32_t doc_count() const override { return static_cast<uint32_t>(segment_.docs.size()); }
   IndexSegmentStats stats() const override { return segment_stats(segment_); }
   std::optional<DocVersionId> identity(uint32_t docno) const override;
   uint32_t doc_len(uint32_t docno) const override { return segment_.doc_len(docno); }
