@@ -1,0 +1,218 @@
+#include "algebra/position_matcher.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace korvel::algebra {
+
+namespace {
+
+constexpr uint32_t POSITION_MAX = std::numeric_limits<uint32_t>::max();
+
+uint32_t add_saturated(uint32_t a, uint32_t b) {
+  return a > POSITION_MAX - b ? POSITION_MAX : a + b;
+}
+
+}  // namespace
+
+void PositionMatcher::begin(ArgumentWindows arguments) {
+  cursors_.resize(arguments.size());
+  for (size_t i = 0; i < arguments.size(); ++i) cursors_[i] = {arguments[i]->starts};
+}
+
+void AlignedMatcher::begin(ArgumentWindows arguments) {
+  PositionMatcher::begin(arguments);
+  matched_ = false;
+  lead_ = 0;
+  for (size_t i = 1; i < cursors_.size(); ++i) {
+    if (cursors_[i].starts.size() < cursors_[lead_].starts.size()) lead_ = i;
+  }
+  // A window so early that the first argument would start before the document matches nothing.
+  cursors_[lead_].seek(static_cast<uint32_t>(lead_) * step_ + 1);
+}
+
+bool AlignedMatcher::next(PositionMatch& match) {
+  StartCursor& lead = cursors_[lead_];
+  const auto lead_offset = static_cast<uint32_t>(lead_) * step_;
+  if (matched_) ++lead.at;
+  while (!lead.at_end()) {
+    const uint32_t start = lead.start() - lead_offset;
+    size_t i = 0;
+    for (uint32_t expected = start; i < cursors_.size(); ++i, expected += step_) {
+      if (i == lead_) continue;
+      StartCursor& other = cursors_[i];
+      if (expected < start || !other.seek(expected)) return false;
+      if (other.start() != expected) {
+        // The others can't match before this one does.
+        const uint64_t target = uint64_t{start} + (other.start() - expected) + lead_offset;
+        if (target > POSITION_MAX || !lead.seek(static_cast<uint32_t>(target))) return false;
+        break;
+      }
+    }
+    if (i == cursors_.size()) {
+      matched_ = true;
+      match = {start, step_ == 0 ? 1 : static_cast<uint32_t>(cursors_.size())};
+      return true;
+    }
+  }
+  return false;
+}
+
+void AdjacentMatcher::begin(ArgumentWindows arguments) {
+  one_wide_ = std::all_of(arguments.begin(), arguments.end(),
+                          [](const WindowList* windows) { return windows->lengths.empty(); });
+  if (one_wide_) {
+    aligned_.begin(arguments);
+  } else {
+    arguments_ = arguments;
+    chosen_.resize(arguments.size());
+    first_ = 0;
+  }
+}
+
+bool AdjacentMatcher::next(PositionMatch& match) {
+  return one_wide_ ? aligned_.next(match) : next_of_any_width(match);
+}
+
+bool AdjacentMatcher::next_of_any_width(PositionMatch& match) {
+  const WindowList& first = *arguments_.front();
+  while (first_ < first.size()) {
+    chosen_[0] = first_++;
+    const uint32_t start = first.starts[chosen_[0]];
+    uint32_t end = add_saturated(start, first.len(chosen_[0]));
+    size_t i = 1;
+    for (; i < arguments_.size(); ++i) {
+      const auto starts = arguments_[i]->starts;
+      const auto found = std::lower_bound(starts.begin(), starts.end(), end);
+      if (found == starts.end() || *found != end) break;
+      chosen_[i] = static_cast<size_t>(found - starts.begin());
+      end = add_saturated(end, arguments_[i]->len(chosen_[i]));
+    }
+    if (i == arguments_.size()) {
+      match = {start, end - start};
+      return true;
+    }
+  }
+  return false;
+}
+
+void ChainMatcher::begin(ArgumentWindows arguments) {
+  PositionMatcher::begin(arguments);
+  matched_ = false;
+}
+
+bool ChainMatcher::next(PositionMatch& match) {
+  StartCursor& first = cursors_.front();
+  if (matched_) ++first.at;
+  while (!first.at_end()) {
+    const uint32_t start = first.start();
+    uint32_t last = start;
+    for (size_t i = 1; i < cursors_.size(); ++i) {
+      if (strict_ && last == POSITION_MAX) return false;
+      if (!cursors_[i].seek(last + (strict_ ? 1 : 0))) return false;
+      last = cursors_[i].start();
+    }
+    if (last - start <= range_) {
+      matched_ = true;
+      match = {start, last - start + 1};
+      return true;
+    }
+    // A later start reaches at least as far.
+    first.seek(last - range_);
+  }
+  return false;
+}
+
+void InRangeMatcher::begin(ArgumentWindows arguments) {
+  PositionMatcher::begin(arguments);
+  reassigned_ = false;
+  floor_ = 0;
+}
+
+bool InRangeMatcher::next(PositionMatch& match) {
+  reassigned_ = false;
+  while (floor_ <= POSITION_MAX) {
+    uint32_t first = POSITION_MAX;
+    uint32_t last = 0;
+    for (StartCursor& cursor : cursors_) {
+      if (!cursor.seek(static_cast<uint32_t>(floor_))) return false;
+      first = std::min(first, cursor.start());
+      last = std::max(last, cursor.start());
+    }
+    if (last - first > range_) {
+      floor_ = last - range_;
+      continue;
+    }
+    floor_ = uint64_t{first} + 1;
+    if (distinct_ && !starts_differ()) {
+      last = positions_.find_end(cursors_, add_saturated(first, range_));
+      if (last == NO_POSITION) continue;
+      reassigned_ = true;
+    }
+    match = {first, last - first + 1};
+    return true;
+  }
+  return false;
+}
+
+bool InRangeMatcher::starts_differ() {
+  sorted_.clear();
+  for (const StartCursor& cursor : cursors_) sorted_.push_back(cursor.start());
+  std::sort(sorted_.begin(), sorted_.end());
+  return std::adjacent_find(sorted_.begin(), sorted_.end()) == sorted_.end();
+}
+
+template <typename Matcher>
+void MirroredMatcher<Matcher>::begin(ArgumentWindows arguments) {
+  const size_t count = arguments.size();
+  uint32_t farthest = 0;
+  for (const WindowList* windows : arguments) farthest = std::max(farthest, windows->starts.back());
+  const uint64_t mirror = uint64_t{farthest} + 1;
+
+  starts_.resize(count);
+  lists_.resize(count);
+  mirrored_.resize(count);
+  for (size_t i = 0; i < count; ++i) {
+    const auto starts = arguments[reverse_order_ ? count - 1 - i : i]->starts;
+    starts_[i].clear();
+    for (size_t at = starts.size(); at > 0; --at) {
+      starts_[i].push_back(static_cast<uint32_t>(mirror - starts[at - 1]));
+    }
+    lists_[i] = {.starts = starts_[i]};
+    mirrored_[i] = &lists_[i];
+  }
+
+  found_.clear();
+  chosen_.clear();
+  at_ = 0;
+  matcher_.begin(mirrored_);
+  for (PositionMatch match; matcher_.next(match);) {
+    const auto last = static_cast<uint32_t>(mirror - match.start);
+    found_.push_back({{last - match.len + 1, match.len}, chosen_.size()});
+    for (size_t i = 0; i < count; ++i) {
+      const size_t argument = reverse_order_ ? count - 1 - i : i;
+      chosen_.push_back(starts_[argument].size() - 1 - matcher_.chosen(argument));
+    }
+  }
+  // Several matches may begin at one position; the shortest stays.
+  std::stable_sort(found_.begin(), found_.end(), [](const Found& a, const Found& b) {
+    return a.match.start != b.match.start ? a.match.start < b.match.start
+                                          : a.match.len < b.match.len;
+  });
+  const auto same_start = [](const Found& a, const Found& b) {
+    return a.match.start == b.match.start;
+  };
+  found_.erase(std::unique(found_.begin(), found_.end(), same_start), found_.end());
+}
+
+template <typename Matcher>
+bool MirroredMatcher<Matcher>::next(PositionMatch& match) {
+  if (at_ == found_.size()) return false;
+  match = found_[at_++].match;
+  return true;
+}
+
+template class MirroredMatcher<ChainMatcher>;
+template class MirroredMatcher<InRangeMatcher>;
+
+}  // namespace korvel::algebra

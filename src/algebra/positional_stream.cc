@@ -1,0 +1,81 @@
+#include "algebra/positional_stream.h"
+
+#include <algorithm>
+
+namespace korvel::algebra {
+
+void normalize_captures(std::vector<Capture>& captures) {
+  std::sort(captures.begin(), captures.end());
+  captures.erase(std::unique(captures.begin(), captures.end()), captures.end());
+}
+
+template <typename Matcher>
+PositionalStream<Matcher>::PositionalStream(uint64_t cost, StreamList arguments,
+                                            std::unique_ptr<WindowStream> cut, Matcher matcher)
+    : WindowStream(cost),
+      arguments_(std::move(arguments)),
+      cut_(std::move(cut)),
+      documents_(arguments_),
+      matcher_(std::move(matcher)),
+      windows_(arguments_.size()) {}
+
+// Stops at the first match; the others are looked for when somebody wants the windows.
+template <typename Matcher>
+uint32_t PositionalStream<Matcher>::find_doc(uint32_t target) {
+  for (;;) {
+    const uint32_t doc = documents_.seek(target);
+    if (doc == NO_DOCUMENT) return NO_DOCUMENT;
+    begin_document(doc);
+    if (append_next()) return doc;
+    target = doc + 1;
+  }
+}
+
+template <typename Matcher>
+WindowList PositionalStream<Matcher>::load_windows() {
+  while (append_next()) {
+  }
+  return buffer_.view();
+}
+
+template <typename Matcher>
+void PositionalStream<Matcher>::begin_document(uint32_t doc) {
+  has_captures_ = false;
+  for (size_t i = 0; i < arguments_.size(); ++i) {
+    windows_[i] = &arguments_[i]->windows();
+    has_captures_ |= !windows_[i]->capture_ends.empty();
+  }
+  boundaries_ = {};
+  if (cut_ && cut_->seek_doc(doc) == doc) boundaries_ = {cut_->windows().starts};
+  buffer_.clear();
+  matcher_.begin(windows_);
+}
+
+template <typename Matcher>
+bool PositionalStream<Matcher>::append_next() {
+  PositionMatch match;
+  do {
+    if (!matcher_.next(match)) return false;
+  } while (match.len > 1 && boundaries_.seek(match.start + 1) &&
+           boundaries_.start() - match.start < match.len);
+
+  captures_.clear();
+  if (has_captures_) {
+    for (size_t i = 0; i < windows_.size(); ++i) {
+      const auto captures = windows_[i]->captures_of(matcher_.chosen(i));
+      captures_.insert(captures_.end(), captures.begin(), captures.end());
+    }
+    if (windows_.size() > 1) normalize_captures(captures_);
+  }
+  buffer_.append(match.start, match.len, captures_);
+  return true;
+}
+
+template class PositionalStream<AlignedMatcher>;
+template class PositionalStream<AdjacentMatcher>;
+template class PositionalStream<ChainMatcher>;
+template class PositionalStream<InRangeMatcher>;
+template class PositionalStream<MirroredMatcher<ChainMatcher>>;
+template class PositionalStream<MirroredMatcher<InRangeMatcher>>;
+
+}  // namespace korvel::algebra
