@@ -19,11 +19,13 @@ CompactionOutput::CompactionOutput(DbCore& db, const ColumnFamily& family, Setti
     : db_(db),
       family_(family),
       settings_(std::move(settings)),
-      table_bytes_max_(std::max<uint64_t>(family.config().target_file_size, 1)) {}
+      table_bytes_max_(std::max<uint64_t>(family.config().target_file_size, 1)),
+      finisher_(family) {}
 
 CompactionOutput::~CompactionOutput() {
   if (is_finished_) return;
   writer_.reset();
+  finisher_.reset();  // not before it is done with its files
   for (const uint64_t id : table_ids_) family_.remove_table_files(id);
 }
 
@@ -41,7 +43,7 @@ Status CompactionOutput::prepare_table(std::string_view key) {
                      settings_.partitions->partition_prefix(key) == partition_prefix_)) {
       return {};
     }
-    KORVEL_TRY_VOID(finish_table());
+    KORVEL_TRY_VOID(finisher_->finish(std::move(writer_), table_meta()));
   }
   return start_table(key);
 }
@@ -58,28 +60,25 @@ Status CompactionOutput::start_table(std::string_view key) {
   return {};
 }
 
-Status CompactionOutput::finish_table() {
-  const std::unique_ptr<TableWriter> writer = std::move(writer_);
+TableMeta CompactionOutput::table_meta() const {
   TableMeta meta;
   meta.created_at = settings_.created_at;
   meta.partition = partition_;
-  meta.id = table_ids_.back();
+  meta.id = table_ids_.empty() ? 0 : table_ids_.back();
   meta.level = settings_.level;
-  KORVEL_TRY(table, family_.finish_table(*writer, std::move(meta)));
-  tables_.push_back(std::move(table));
-  return {};
+  return meta;
 }
 
 Result<TableList> CompactionOutput::finish() {
-  if (writer_ != nullptr) KORVEL_TRY_VOID(finish_table());
-  if (tables_.empty()) {
+  KORVEL_TRY(tables, finisher_->finish_last(std::move(writer_), table_meta()));
+  if (tables.empty()) {
     // A finished table would have done this. It makes the removal of old logs durable before the
     // deletions in the inputs go: replayed without them, those logs would bring back what is
     // deleted.
     KORVEL_TRY_VOID(korvel::base::sync_directory(family_.dir()));
   }
   is_finished_ = true;
-  return std::move(tables_);
+  return tables;
 }
 
 }  // namespace peladb

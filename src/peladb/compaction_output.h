@@ -16,6 +16,7 @@
 
 #include "peladb/column_family.h"
 #include "peladb/options.h"
+#include "peladb/table_finisher.h"
 #include "peladb/table_writer.h"
 
 namespace peladb {
@@ -45,7 +46,7 @@ class CompactionOutput {
  private:
   Status prepare_table(std::string_view key);
   Status start_table(std::string_view key);
-  Status finish_table();
+  TableMeta table_meta() const;
 
   DbCore& db_;
   const ColumnFamily& family_;
@@ -58,7 +59,7 @@ class CompactionOutput {
   std::optional<std::string> partition_prefix_;
 
   std::vector<uint64_t> table_ids_;  // of every table started
-  TableList tables_;
+  std::optional<TableFinisher> finisher_;
   bool is_finished_ = false;
 };
 

@@ -14,7 +14,9 @@
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
 #include "peladb/fail_stop_latch.h"
+#include "peladb/table_finisher.h"
 #include "peladb/table_writer.h"
+#include "peladb/wall_clock.h"
 
 namespace peladb {
 
@@ -37,8 +39,9 @@ struct Ingestion::Run {
 
   Status put(std::string_view key, std::string_view value, Duration ttl, bool tombstone);
   Status start_table();
-  // Ends the table that is being written, if there is one.
-  Status finish_table();
+  TableMeta table_meta() const;
+  // Ends every table.
+  Status finish_tables();
   // Makes the tables readable. They belong to the family from now on.
   void install();
   // Deletes the tables, unless they are installed.
@@ -57,8 +60,9 @@ struct Ingestion::Run {
   std::string last_key;
   uint64_t entry_count = 0;
   std::vector<uint64_t> table_ids;  // of every table started
-  TableList tables;                 // those that are complete
-  std::optional<DbError> error;     // a table was lost: the ingestion is incomplete for good
+  std::optional<TableFinisher> finisher;
+  TableList tables;              // once they are complete
+  std::optional<DbError> error;  // a table was lost: the ingestion is incomplete for good
   bool is_finished = false;
   bool is_installed = false;
   bool holds_sequence = true;
@@ -69,7 +73,8 @@ Ingestion::Run::Run(std::shared_ptr<DbCore> database, ColumnFamilyRef column_fam
       family(std::move(column_family)),
       order(*family->comparator()),
       sequence(db->snapshots.acquire_ingestion(family.get())),
-      table_bytes_max(std::max(family->config().write_buffer_size, TABLE_BYTES_MIN)) {}
+      table_bytes_max(std::max(family->config().write_buffer_size, TABLE_BYTES_MIN)),
+      finisher(*family) {}
 
 Status Ingestion::Run::put(std::string_view key, std::string_view value, Duration ttl,
                            bool tombstone) {
@@ -87,7 +92,8 @@ Status Ingestion::Run::put(std::string_view key, std::string_view value, Duratio
                                  .expiry = expiry_after(ttl),
                                  .tombstone = tombstone}));
     table_bytes += key.size() + value.size();
-    return table_bytes < table_bytes_max ? Status() : finish_table();
+    return table_bytes < table_bytes_max ? Status()
+                                         : finisher->finish(std::move(writer), table_meta());
   };
   if (Status added = add(); !added) {
     error = added.error();
@@ -110,11 +116,16 @@ Status Ingestion::Run::start_table() {
   return {};
 }
 
-Status Ingestion::Run::finish_table() {
-  if (writer == nullptr) return {};
-  const std::unique_ptr<TableWriter> finished = std::move(writer);
-  KORVEL_TRY(table, family->finish_table(*finished, table_ids.back()));
-  tables.push_back(std::move(table));
+TableMeta Ingestion::Run::table_meta() const {
+  TableMeta meta;
+  meta.created_at = static_cast<uint64_t>(wall_clock());
+  meta.id = table_ids.empty() ? 0 : table_ids.back();
+  return meta;
+}
+
+Status Ingestion::Run::finish_tables() {
+  if (error) return std::unexpected(*error);
+  KORVEL_TRY_ASSIGN(tables, finisher->finish_last(std::move(writer), table_meta()));
   return {};
 }
 
@@ -128,6 +139,7 @@ void Ingestion::Run::install() {
 void Ingestion::Run::abandon() {
   if (is_installed) return;
   writer.reset();
+  finisher.reset();  // not before it is done with its files
   tables.clear();
   // After the database is closed the files are left to the next open, which sweeps them.
   if (const auto open = db->stay_open()) {
@@ -188,10 +200,8 @@ Status Ingestion::install(std::span<Ingestion> ingestions) {
 
   // Side by side, since most of it is waiting for the disk.
   std::vector<Status> results(ingestions.size());
-  korvel::base::parallel_for(ingestions.size(), [&](size_t i) {
-    Run& run = *ingestions[i].run_;
-    results[i] = run.error ? Status(std::unexpect, *run.error) : run.finish_table();
-  });
+  korvel::base::parallel_for(ingestions.size(),
+                             [&](size_t i) { results[i] = ingestions[i].run_->finish_tables(); });
   for (const Status& result : results) KORVEL_TRY_VOID(result);
 
   bool has_tables = false;

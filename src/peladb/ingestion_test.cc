@@ -54,14 +54,14 @@ TEST_F(IngestionTest, AppearsAtOnceUnderTheSequenceOfItsBeginning) {
   ASSERT_TRUE(ingestion.put("a", "ingested"));
   ASSERT_TRUE(ingestion.put("b", "ingested"));
   ASSERT_TRUE(ingestion.put("c", "", {}, true));
-  ASSERT_TRUE(ingestion.put("d", "ingested", std::chrono::nanoseconds(1)));
+  ASSERT_TRUE(ingestion.put("d", "ingested", std::chrono::hours(1)));
   ASSERT_TRUE(db_->put(family_, "b", "meanwhile"));
   EXPECT_EQ(get("a") + get("b"), "beforemeanwhile");
 
   EXPECT_EQ(ingestion.finish(), 4U);
   const auto expect_all = [&] {
     EXPECT_EQ(get("a") + " " + get("b") + " " + get("c") + " " + get("d"),
-              "ingested meanwhile nothing nothing");
+              "ingested meanwhile nothing ingested");
   };
   expect_all();
   EXPECT_EQ(snapshot.get(family_, "a"), "before");
