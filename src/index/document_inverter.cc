@@ -1,6 +1,6 @@
 #include "index/document_inverter.h"
 
-#define XXH_INLINE_ALL
+#define XXH_INLINE_ALL  // terms are so short that a call would cost as much as the hash
 #include <algorithm>
 #include <numeric>
 #include <random>

@@ -17,8 +17,6 @@ namespace {
 // Terms a task takes at least, so that short posting lists do not cost a task each.
 constexpr size_t TERMS_PER_TASK = 512;
 
-constexpr uint64_t OFFSET_MAX = std::numeric_limits<uint32_t>::max();
-
 // The first bytes of a term as a number that orders like them; settles most comparisons.
 uint64_t order_prefix(std::string_view term) {
   char bytes[8] = {};
@@ -108,99 +106,116 @@ void PostingsMap::sort_postings(size_t ordinal) {
   std::copy(from.positions.begin(), from.positions.end(), &positions_[term.positions_begin]);
 }
 
-PostingsMap PostingsMap::merge(std::vector<PostingsMap> parts) {
-  std::erase_if(parts, [](const PostingsMap& part) { return part.terms_.empty(); });
-  if (parts.empty()) return {};
-  if (parts.size() == 1) return std::move(parts.front());
+// Walks the terms of all parts side by side to lay out the merged map, then copies the postings of
+// many terms at once.
+class PostingsMap::Merger {
+ public:
+  explicit Merger(const std::vector<PostingsMap>& parts) : parts_(parts) {}
 
-  // The next term of each part; the smallest is on top, of equal ones that of the earliest part.
-  struct Head {
-    uint64_t prefix;
-    std::string_view term;
-    uint32_t part;
-    uint32_t ordinal;
-  };
-  const auto after = [](const Head& a, const Head& b) {
-    if (a.prefix != b.prefix) return a.prefix > b.prefix;
-    const int order = a.term.compare(b.term);
-    return order != 0 ? order > 0 : a.part > b.part;
-  };
-  const auto head = [&](uint32_t part, uint32_t ordinal) {
-    const std::string_view term = parts[part].term(ordinal);
-    return Head{order_prefix(term), term, part, ordinal};
-  };
+  PostingsMap run() {
+    lay_out_terms();
+    map_.docnos_.resize(posting_count_);
+    map_.offsets_.resize(posting_count_ + map_.terms_.size());
+    map_.positions_.resize(position_count_);
+    base::ForkJoinPool::shared().parallel_ranges(
+        map_.terms_.size(), TERMS_PER_TASK, [&](size_t begin, size_t end) {
+          for (size_t ordinal = begin; ordinal < end; ++ordinal) {
+            copy_postings(ordinal);
+            map_.sort_postings(ordinal);
+          }
+        });
+    return std::move(map_);
+  }
 
+ private:
+  // A term of one part.
   struct Source {
     uint32_t part;
     uint32_t ordinal;
   };
-  size_t source_count = 0;
-  std::vector<Head> heads;
-  for (uint32_t part = 0; part < parts.size(); ++part) {
-    source_count += parts[part].terms_.size();
-    heads.push_back(head(part, 0));
+  struct Head {
+    uint64_t prefix;
+    std::string_view term;
+    Source source;
+  };
+
+  Head head(Source source) const {
+    const std::string_view term = parts_[source.part].term(source.ordinal);
+    return {order_prefix(term), term, source};
   }
-  std::make_heap(heads.begin(), heads.end(), after);
 
-  PostingsMap map;
-  std::vector<Source> sources;  // in the order of the merged terms
-  sources.reserve(source_count);
-  std::vector<size_t> first_sources;  // a merged term
-  uint64_t postings_total = 0;
-  uint64_t positions_total = 0;
-  while (!heads.empty()) {
-    std::pop_heap(heads.begin(), heads.end(), after);
-    const Head next = heads.back();
-    if (map.terms_.empty() || map.term(map.terms_.size() - 1) != next.term) {
-      first_sources.push_back(sources.size());
-      map.terms_.push_back({.text_begin = map.term_bytes_.size(),
-                            .postings_begin = postings_total,
-                            .positions_begin = positions_total,
-                            .text_length = static_cast<uint32_t>(next.term.size()),
-                            .posting_count = 0});
-      map.term_bytes_ += next.term;
+  // For a heap with the smallest term on top, of equal ones that of the earliest part.
+  static bool comes_after(const Head& a, const Head& b) {
+    if (a.prefix != b.prefix) return a.prefix > b.prefix;
+    const int order = a.term.compare(b.term);
+    return order != 0 ? order > 0 : a.source.part > b.source.part;
+  }
+
+  void lay_out_terms() {
+    std::vector<Head> heads;  // the next term of each part
+    for (uint32_t part = 0; part < parts_.size(); ++part) {
+      if (parts_[part].term_count() > 0) heads.push_back(head({part, 0}));
     }
-    const algebra::PostingList postings = parts[next.part].postings(next.ordinal);
-    map.terms_.back().posting_count += static_cast<uint32_t>(postings.size());
-    postings_total += postings.size();
-    positions_total += postings.positions.size();
-    KORVEL_ASSERT(positions_total - map.terms_.back().positions_begin <= OFFSET_MAX,
-                  "the positions of one term fit in 32-bit offsets");
-    sources.push_back({next.part, next.ordinal});
-
-    if (next.ordinal + 1 < parts[next.part].terms_.size()) {
-      heads.back() = head(next.part, next.ordinal + 1);
-      std::push_heap(heads.begin(), heads.end(), after);
-    } else {
+    std::make_heap(heads.begin(), heads.end(), comes_after);
+    while (!heads.empty()) {
+      std::pop_heap(heads.begin(), heads.end(), comes_after);
+      const Head next = heads.back();
       heads.pop_back();
+      add_source(next);
+      if (next.source.ordinal + 1 < parts_[next.source.part].term_count()) {
+        heads.push_back(head({next.source.part, next.source.ordinal + 1}));
+        std::push_heap(heads.begin(), heads.end(), comes_after);
+      }
+    }
+    first_sources_.push_back(sources_.size());
+  }
+
+  void add_source(const Head& next) {
+    if (map_.terms_.empty() || map_.term(map_.terms_.size() - 1) != next.term) {
+      first_sources_.push_back(sources_.size());
+      map_.terms_.push_back({.text_begin = map_.term_bytes_.size(),
+                             .postings_begin = posting_count_,
+                             .positions_begin = position_count_,
+                             .text_length = static_cast<uint32_t>(next.term.size()),
+                             .posting_count = 0});
+      map_.term_bytes_ += next.term;
+    }
+    sources_.push_back(next.source);
+    const algebra::PostingList postings = parts_[next.source.part].postings(next.source.ordinal);
+    Term& term = map_.terms_.back();
+    term.posting_count += static_cast<uint32_t>(postings.size());
+    posting_count_ += postings.size();
+    position_count_ += postings.positions.size();
+    KORVEL_ASSERT(position_count_ - term.positions_begin <= std::numeric_limits<uint32_t>::max(),
+                  "the positions of one term fit in 32-bit offsets");
+  }
+
+  void copy_postings(size_t ordinal) {
+    const Term& term = map_.terms_[ordinal];
+    uint32_t* docno = map_.docnos_.data() + term.postings_begin;
+    uint32_t* offset = map_.offsets_.data() + term.postings_begin + ordinal;
+    uint32_t* position = map_.positions_.data() + term.positions_begin;
+    uint32_t copied = 0;  // positions of the sources before
+    *offset++ = 0;
+    for (size_t i = first_sources_[ordinal]; i < first_sources_[ordinal + 1]; ++i) {
+      const algebra::PostingList from = parts_[sources_[i].part].postings(sources_[i].ordinal);
+      docno = std::copy(from.docnos.begin(), from.docnos.end(), docno);
+      position = std::copy(from.positions.begin(), from.positions.end(), position);
+      for (const uint32_t end : from.offsets.subspan(1)) *offset++ = copied + end;
+      copied += static_cast<uint32_t>(from.positions.size());
     }
   }
-  first_sources.push_back(sources.size());
 
-  map.docnos_.resize(postings_total);
-  map.offsets_.resize(postings_total + map.terms_.size());
-  map.positions_.resize(positions_total);
-  base::ForkJoinPool::shared().parallel_ranges(
-      map.terms_.size(), TERMS_PER_TASK, [&](size_t begin, size_t end) {
-        for (size_t ordinal = begin; ordinal < end; ++ordinal) {
-          const Term& term = map.terms_[ordinal];
-          uint32_t* docno = map.docnos_.data() + term.postings_begin;
-          uint32_t* offset = map.offsets_.data() + term.postings_begin + ordinal;
-          uint32_t* position = map.positions_.data() + term.positions_begin;
-          uint32_t before = 0;  // positions of the sources copied already
-          *offset++ = 0;
-          for (size_t i = first_sources[ordinal]; i < first_sources[ordinal + 1]; ++i) {
-            const algebra::PostingList from = parts[sources[i].part].postings(sources[i].ordinal);
-            docno = std::copy(from.docnos.begin(), from.docnos.end(), docno);
-            position = std::copy(from.positions.begin(), from.positions.end(), position);
-            for (const uint32_t end_offset : from.offsets.subspan(1))
-              *offset++ = before + end_offset;
-            before += static_cast<uint32_t>(from.positions.size());
-          }
-          map.sort_postings(ordinal);
-        }
-      });
-  return map;
+  const std::vector<PostingsMap>& parts_;
+  PostingsMap map_;
+  uint64_t posting_count_ = 0;
+  uint64_t position_count_ = 0;
+  std::vector<Source> sources_;        // in the order of the merged terms
+  std::vector<size_t> first_sources_;  // of each merged term, and the end
+};
+
+PostingsMap PostingsMap::merge(std::vector<PostingsMap> parts) {
+  return parts.size() == 1 ? std::move(parts.front()) : Merger(parts).run();
 }
 
 void PostingsMapBuilder::append(std::string_view term, const algebra::PostingList& postings) {

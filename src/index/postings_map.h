@@ -54,6 +54,7 @@ class PostingsMap {
  private:
   friend class PostingsMapBuilder;
   friend class DocumentInverter;
+  class Merger;
 
   struct Term {
     uint64_t text_begin;       // in term_bytes_

@@ -3,7 +3,6 @@
 // sentences as words.
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <utility>
 
 #include "base/unicode.h"
