@@ -397,16 +397,18 @@ std::string ColumnFamily::table_path(const TableMeta& meta) const {
 }
 
 std::vector<TableMeta> ColumnFamily::table_metas() const {
+  const CfStateRef current = state();
   std::vector<TableMeta> metas;
-  for (const auto& level : state()->levels) {
+  for (const auto& level : current->levels) {
     for (const TableRef& table : *level) metas.push_back(table->meta());
   }
   return metas;
 }
 
 std::vector<std::pair<uint64_t, uint64_t>> ColumnFamily::level_stats() const {
+  const CfStateRef current = state();
   std::vector<std::pair<uint64_t, uint64_t>> stats;
-  for (const auto& level : state()->levels) {
+  for (const auto& level : current->levels) {
     uint64_t bytes = 0;
     for (const TableRef& table : *level) bytes += table->meta().size_bytes();
     stats.emplace_back(level->size(), bytes);
