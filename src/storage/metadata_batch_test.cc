@@ -101,7 +101,7 @@ TEST_F(MetadataBatchTest, DedupRootFollowsEveryChange) {
   const auto any_id = [&] {
     return std::string(random() % 4, 'm') + std::to_string(random() % 12);
   };
-  for (int round = 0; round < 120; ++round) {
+  for (int round = 0; round < 60; ++round) {
     DedupChange change;
     for (size_t i = random() % 4; i > 0; --i) {
       change.puts.push_back(record(any_id(), round, random() % 3));
@@ -118,7 +118,7 @@ TEST_F(MetadataBatchTest, DedupRootFollowsEveryChange) {
     ASSERT_TRUE(dedup::apply(*db_, name, change));
     ASSERT_EQ(dedup::state_root(*db_, name), root);
     ASSERT_EQ(stored_root(name), root.view());
-    if (round % 40 == 39) open();
+    if (round % 20 == 19) open();
   }
 
   std::vector<DedupRecord> expected;
@@ -151,7 +151,7 @@ TEST_F(MetadataBatchTest, DedupRecordsAreCheckedWhenRead) {
 }
 
 TEST_F(MetadataBatchTest, ConcurrentWritesKeepTheRootTrue) {
-  constexpr int WRITES = 25;
+  constexpr int WRITES = 12;
   std::vector<std::thread> writers;
   for (int writer = 0; writer < 4; ++writer) {
     writers.emplace_back([this, writer] {

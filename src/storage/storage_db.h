@@ -13,7 +13,8 @@
 #include <string_view>
 
 #include "peladb/db.h"
-#include "storage/segment_cache.h"
+#include "storage/lane_cache.h"
+#include "storage/segment_base_cache.h"
 #include "storage/segment_ref.h"
 #include "storage/storage_error.h"
 
