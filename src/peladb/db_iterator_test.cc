@@ -165,7 +165,8 @@ TEST(DbIterator, LooksNoFurtherThanTheFirstKeyBehindItsRange) {
   sources.iterators.push_back(std::move(source));
   DbIterator iterator = DbIterator::from_sources(std::move(sources), 9, 0, Bound::included("a"),
                                                  Bound::excluded("b"));
-  EXPECT_EQ(scan(std::move(iterator)), "a=kept ");
+  iterator.seek_to_first();
+  EXPECT_EQ(drain(iterator), "a=kept ");
   EXPECT_LE(list.moves(), 3u);
 }
 
