@@ -34,6 +34,8 @@ Result<std::vector<ColumnFamilyRef>> DbCore::create_families(
   if (options.read_only) return std::unexpected(DbError::read_only("database is read-only"));
   if (requested.empty()) return std::vector<ColumnFamilyRef>();
   KORVEL_TRY_VOID(shared->latch->check());
+  const auto open = stay_open();
+  if (!open) return std::unexpected(DbError::read_only("database is closed"));
   std::vector<std::shared_ptr<const Comparator>> comparators;
   for (size_t i = 0; i < requested.size(); ++i) {
     const auto& [name, config] = requested[i];
