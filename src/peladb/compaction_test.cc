@@ -1,8 +1,11 @@
 #include "peladb/compaction.h"
 
+#include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <set>
+#include <thread>
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -12,7 +15,8 @@
 #include "peladb/compaction_job.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
-#include "peladb/mem_table.h"
+#include "peladb/ingestion.h"
+#include "peladb/key_range_lock.h"
 #include "peladb/table_iterator.h"
 
 namespace peladb {
@@ -117,7 +121,7 @@ TEST_F(CompactionTest, KeepsWhatTheOldestSnapshotSeesAndWhatIsNewer) {
 
 TEST_F(CompactionTest, DropsADeletionOnlyWhenItHidesNothing) {
   create();
-  const auto deleted = [&] { return get("k") + content(1); };
+  const auto found = [&] { return get("k") + " " + content(1); };
   const uint64_t late = reserve();
   remove("k");
   const TableRef table = flush();
@@ -125,18 +129,298 @@ TEST_F(CompactionTest, DropsADeletionOnlyWhenItHidesNothing) {
   // An older value that reached its memtable after the deletion had been flushed.
   put("k", "old", late);
   ASSERT_TRUE(compact(0, 1, {table}));
-  EXPECT_EQ(deleted(), "not found-k@2 ");
+  EXPECT_EQ(found(), "not found -k@2 ");
 
   // The same value in a table outside the job.
   const TableRef old = flush();
   ASSERT_TRUE(CompactionJob::explicit_job(*family_, 1, 1, family_->own_tables(1)).run(*db_));
-  EXPECT_EQ(deleted(), "not found-k@2 ");
+  EXPECT_EQ(found(), "not found -k@2 ");
 
-  // With both in the job, or only newer versions outside, nothing is left to hide.
+  // With both in the job, and only newer versions outside, nothing is left to hide.
   put("k", "new");
   ASSERT_TRUE(compact(0, 1, {old}));
-  EXPECT_EQ(deleted(), "new");
-  EXPECT_EQ(family_->own_tables(1).size(), 0U);
+  EXPECT_EQ(found(), "new ");
+}
+
+TEST_F(CompactionTest, KeepsADeletionThatAnUnfinishedIngestionNeeds) {
+  create();
+  const uint64_t ingested = db_->snapshots.acquire_ingestion(family_.get());
+  remove("k");
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  put("k", "old", ingested);  // stands for the installation of its table
+  db_->snapshots.release_ingestion(family_.get(), ingested);
+  EXPECT_EQ(get("k"), "not found");
+}
+
+TEST_F(CompactionTest, DropsExpiredValuesOnlyWhenNobodySeesWhatTheyReplaced) {
+  create();
+  put("k", "old");
+  const auto snapshot = db_->snapshots.acquire();
+  put("k", "gone", 0, LONG_GONE);
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  EXPECT_EQ(get("k") + " " + get("k", snapshot.sequence), "not found old");
+  db_->snapshots.release(snapshot);
+  ASSERT_TRUE(compaction::run_fully(*db_, family_));
+  EXPECT_EQ(get("k") + " " + content(1), "not found ");
+}
+
+TEST_F(CompactionTest, TakesKeysThatTheOrderCallsEqualForOne) {
+  config_.comparator = "case_insensitive";
+  create();
+  put("Key", "old");
+  remove("kEY");
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  EXPECT_EQ(get("key") + " " + content(1), "not found ");
+}
+
+// A point read looks into one table of a level, so all versions of a key have to be there.
+TEST_F(CompactionTest, KeepsTheVersionsOfAKeyInOneTable) {
+  config_.target_file_size = 500;
+  create();
+  const auto snapshot = db_->snapshots.acquire();
+  std::map<uint64_t, std::string> versions;
+  for (int i = 0; i < 40; ++i) {
+    const uint64_t sequence = reserve();
+    versions[sequence] = fmt::format("{:0100}", i);
+    put("k", versions[sequence], sequence);
+    put(fmt::format("{:03}", i), versions[sequence]);
+  }
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  for (const auto& [sequence, value] : versions) EXPECT_EQ(get("k", sequence), value);
+  const TableList tables = family_->own_tables(1);
+  EXPECT_EQ(tables.size(), 9U);  // of five entries each, and one for "k"
+  for (size_t i = 1; i < tables.size(); ++i) {
+    EXPECT_LT(tables[i - 1]->meta().largest, tables[i]->meta().smallest);
+  }
+  db_->snapshots.release(snapshot);
+}
+
+TEST_F(CompactionTest, CutsTheBottomLevelByPartition) {
+  config_.partition_rules = {{"a", "first"}, {"b", "second"}, {"bb", "third"}};
+  create();
+  for (const char* key : {"a1", "a2", "b1", "bb", "c"}) put(key, "");
+  const TableRef input = flush();
+  ASSERT_TRUE(compact(0, 1, {input}));
+  std::string partitions;
+  for (const TableRef& table : family_->own_tables(1)) {
+    partitions +=
+        fmt::format("{}:{} ", table->meta().largest, table->meta().partition.value_or(""));
+    EXPECT_EQ(table->meta().created_at, input->meta().created_at);
+  }
+  EXPECT_EQ(partitions, "a2:first b1:second bb:third c: ");
+}
+
+// Whoever reads the replaced tables goes on, value log included; the files go with the last reader.
+TEST_F(CompactionTest, LeavesReplacedTablesToTheirReaders) {
+  create();
+  const std::string long_value(1000, 'v');
+  for (int i = 0; i < 100; ++i) put(fmt::format("{:03}", i), long_value);
+  TableRef input = flush();
+  const std::string name = fmt::format("{}.klog", input->id());
+  {
+    DbIterator scan = family_->new_iterator(family_->state(), UINT64_MAX, nullptr, {}, {});
+    ASSERT_TRUE(compact(0, 1, {input}));
+    EXPECT_TRUE(table_files().contains(name));
+    int found = 0;
+    for (scan.seek_to_first(); scan.valid(); scan.next()) found += scan.value() == long_value;
+    EXPECT_EQ(found, 100);
+  }
+  input.reset();
+  EXPECT_FALSE(table_files().contains(name));
+  EXPECT_EQ(table_files().size(), 2U);
+}
+
+TEST_F(CompactionTest, ChangesNothingWhenAnInputIsDamaged) {
+  config_.target_file_size = 500;
+  create();
+  for (int i = 0; i < 300; ++i) put(fmt::format("{:03}", i), std::string(100, 'v'));
+  const TableRef input = flush();
+  std::fstream file(input->klog_path(), std::ios::in | std::ios::out);
+  file.seekp(static_cast<std::streamoff>(input->meta().klog_bytes / 2));
+  file.write("damage", 6);
+  file.close();
+  const std::set<std::string> files = table_files();
+  EXPECT_EQ(compact(0, 1, {input}).error().kind(), DbError::Kind::Corruption);
+  EXPECT_EQ(table_files(), files);
+  EXPECT_EQ(family_->own_tables(0).size(), 1U);
+}
+
+TEST_F(CompactionTest, KeepsTheInputsOnDiskWhenTheManifestCannotBeWritten) {
+  create();
+  put("k", "value");
+  const TableRef input = flush();
+  const std::string obstacle = dir_.file("MANIFEST.tmp");
+  fs::create_directory(obstacle);
+  EXPECT_EQ(compact(0, 1, {input}).error().kind(), DbError::Kind::Io);
+  EXPECT_EQ(get("k"), "value");
+  EXPECT_EQ(compaction::run_fully(*db_, family_).error().kind(), DbError::Kind::Poisoned);
+  db_->close();
+  fs::remove(obstacle);
+  db_ = DbCore::open(Options(dir_.path())).value();
+  family_ = db_->find_family("a");
+  EXPECT_EQ(get("k"), "value");
+  EXPECT_EQ(table_files(), std::set<std::string>{fmt::format("{}.klog", input->id())});
+}
+
+TEST_F(CompactionTest, LeavesTablesOfOtherDatabasesAlone) {
+  create();
+  put("a", "");
+  put("z", "");
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  TableMeta foreign;
+  foreign.id = db_->take_table_id();
+  foreign.smallest = foreign.largest = "zz";
+  foreign.object = "parts/ff-1";
+  foreign.level = 1;
+  family_->add_to_bottom(family_->make_table(foreign));
+  put("zz", "");
+  const TableRef over = flush();
+  put("b", "");
+  const TableRef beside = flush();
+  EXPECT_EQ(CompactionJob::reserve(*family_, 0, 1, {over}).error(),
+            CompactionJob::Refusal::Foreign);
+  EXPECT_TRUE(compact(0, 1, {beside}));
+  ASSERT_TRUE(compaction::run_fully(*db_, family_));
+  EXPECT_EQ(family_->own_tables(0), TableList{over});
+  EXPECT_EQ(family_->state()->level(1).back()->id(), foreign.id);
+}
+
+TEST_F(CompactionTest, BringsEveryLevelBelowItsTarget) {
+  config_.l0_compaction_trigger = 4;
+  config_.l1_base_bytes = 4000;
+  config_.level_size_ratio = 2;
+  config_.target_file_size = 1000;
+  create();
+  const auto compact_now = [&] {
+    while (true) {  // the worker may be at it as well
+      const auto outcome = compaction::run(*db_, family_);
+      ASSERT_TRUE(outcome);
+      if (*outcome == compaction::Outcome::Done) return;
+      std::this_thread::yield();
+    }
+  };
+  std::map<std::string, std::string> expected;
+  for (int round = 0; round < 11; ++round) {
+    for (int i = 0; i < 50; ++i) {
+      const std::string key = fmt::format("{:03}", (round * 37 + i * 7) % 400);
+      put(key, expected[key] = fmt::format("{:050}", round));
+    }
+    flush();
+  }
+  {
+    const KeyRangeGuard range = family_->range_lock().lock({"100", "200"});
+    for (int i = 0; i < 4; ++i) {
+      put("150", expected["150"] = "last");
+      flush();
+    }
+    EXPECT_EQ(compaction::run(*db_, family_), compaction::Outcome::Blocked);
+  }
+  compact_now();
+  EXPECT_LT(family_->own_tables(0).size(), 4U);
+  EXPECT_GT(family_->bottom_level(), 1U);
+  for (uint32_t level = 1; level <= family_->bottom_level(); ++level) {
+    EXPECT_LE(family_->level_bytes(level), family_->level_target(level)) << level;
+  }
+  EXPECT_EQ(family_->stats().pending_compaction_bytes, 0U);
+  for (const auto& [key, value] : expected) EXPECT_EQ(get(key), value);
+}
+
+TEST_F(CompactionTest, DropsTheOldestTablesOfFifoFamilies) {
+  config_.compaction_style = CompactionStyle::Fifo;
+  config_.l0_compaction_trigger = 1;
+  config_.fifo_max_age = std::chrono::hours(1);
+  create();
+  std::vector<TableRef> tables;
+  for (const char* key : {"a", "b", "c", "d"}) {
+    put(key, std::string(400, 'v'));
+    tables.push_back(flush());
+  }
+  family_->update_compaction_debt();
+  EXPECT_EQ(family_->stats().pending_compaction_bytes, 0U);
+  fs::last_write_time(tables[1]->klog_path(),
+                      fs::file_time_type::clock::now() - std::chrono::hours(2));
+  ASSERT_TRUE(compaction::run(*db_, family_));
+  EXPECT_EQ(family_->own_tables(0), (TableList{tables[3], tables[2], tables[0]}));
+
+  const uint64_t table_bytes = tables[0]->meta().size_bytes();
+  EXPECT_EQ(family_->fifo_drop(3 * table_bytes, {}), TableList());
+  EXPECT_EQ(family_->fifo_drop(3 * table_bytes - 1, {}), TableList{tables[0]});
+  EXPECT_EQ(family_->stats().compactions, 1U);
+}
+
+// Each commit writes all keys with one value, or deletes them all. Whatever is flushed, merged and
+// ingested meanwhile, a snapshot sees one commit whole, by scans and by point reads.
+TEST(CompactionBesideReaders, ChangesNothingThatTheySee) {
+  constexpr int KEYS = 40;
+  korvel::base::TempDir directory;
+  const auto db = Db::open(Options(directory.path())).value();
+  ColumnFamilyConfig config;
+  config.l0_compaction_trigger = 2;
+  config.l1_base_bytes = 10'000;
+  config.target_file_size = 4000;
+  config.write_buffer_size = 20'000;
+  config.value_log_threshold = 20;
+  const ColumnFamilyRef family = db->create_column_families({{"a", config}}).value().front();
+  const auto key_of = [](int i) { return fmt::format("{:02}", i); };
+
+  std::atomic<bool> writing = true;
+  std::vector<std::jthread> threads;
+  for (int reader = 0; reader < 3; ++reader) {
+    threads.emplace_back([&] {
+      while (writing) {
+        Txn txn = db->begin_txn(IsolationLevel::Snapshot);
+        std::set<std::string> values;
+        for (int i = 0; i < KEYS; ++i) {
+          const auto value = txn.get(family, key_of(i));
+          ASSERT_TRUE(value || value.error().is_not_found()) << value.error().to_string();
+          values.insert(value.value_or("none"));
+        }
+        int scanned = 0;
+        DbIterator scan = txn.range(family, Bound::unbounded(), Bound::included("99"));
+        for (scan.seek_to_first(); scan.valid(); scan.next(), ++scanned)
+          values.emplace(scan.value());
+        ASSERT_FALSE(scan.status()) << scan.status()->to_string();
+        ASSERT_EQ(values.size(), 1U) << *values.begin() << " and " << *values.rbegin();
+        ASSERT_EQ(scanned, values.contains("none") ? 0 : KEYS);
+      }
+    });
+  }
+  threads.emplace_back([&] {
+    while (writing) ASSERT_TRUE(db->compact_column_family(family));
+  });
+  for (int commit = 0; commit < 600; ++commit) {
+    Txn txn = db->begin_txn(IsolationLevel::ReadCommitted);
+    for (int i = 0; i < KEYS; ++i) {
+      txn.stage_write(family, key_of(i), commit % 3 == 0 ? "" : fmt::format("{:030}", commit), 0,
+                      commit % 3 == 0);
+    }
+    ASSERT_TRUE(txn.commit());
+    if (commit % 100 == 0) {
+      Ingestion ingestion = db->begin_ingestion(family).value();
+      ASSERT_TRUE(ingestion.put("x", ""));
+      ASSERT_TRUE(ingestion.finish());
+    }
+  }
+  writing = false;
+  threads.clear();
+  EXPECT_GT(db->column_family_stats(family).compactions, 10U);
+}
+
+// The caller's own compaction ends with the database, and nothing is touched afterwards.
+TEST(CompactionBesideReaders, EndsWithTheDatabase) {
+  korvel::base::TempDir directory;
+  const auto db = Db::open(Options(directory.path())).value();
+  const ColumnFamilyRef family = db->create_column_families({{"a", {}}}).value().front();
+  ASSERT_TRUE(db->put(family, "a", ""));
+  ASSERT_TRUE(db->flush_column_family(family));
+  std::jthread compacting([&] {
+    while (db->compact_column_family(family)) {
+    }
+  });
+  ASSERT_TRUE(db->close());
+  const fs::file_time_type written = fs::last_write_time(directory.file("MANIFEST"));
+  EXPECT_EQ(db->compact_column_family(family).error().message(), "database is closed");
+  EXPECT_EQ(fs::last_write_time(directory.file("MANIFEST")), written);
 }
 
 }  // namespace
