@@ -188,13 +188,26 @@ void Wal::await_batch(uint32_t batch) const {
 
 // Writers of the last batch mostly come straight back with their next commit. Without a short wait
 // for them the writers fall into two halves that take turns, each seeing only every other sync.
+// Where waiting turns out to be in vain it is tried ever more rarely.
 void Wal::gather_writers() {
   const auto all_here = [&] {
     return forming_size_.load(std::memory_order_relaxed) >= writers_expected_;
   };
   if (all_here()) return;
+  if (gathers_to_skip_ > 0) {
+    --gathers_to_skip_;
+    return;
+  }
   const auto deadline = steady_clock::now() + patience_;
-  while (!all_here() && steady_clock::now() < deadline) std::this_thread::yield();
+  while (!all_here()) {
+    if (steady_clock::now() >= deadline) {
+      gathers_failed_ = std::min(gathers_failed_ + 1, 5U);
+      gathers_to_skip_ = (1U << gathers_failed_) - 2;
+      return;
+    }
+    std::this_thread::yield();
+  }
+  gathers_failed_ = 0;
 }
 
 int32_t Wal::write_and_sync(const CommitRequest* first) {

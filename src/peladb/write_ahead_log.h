@@ -113,6 +113,8 @@ class Wal {
   // Only leaders touch these, one after the other.
   uint32_t writers_expected_ = 1;
   std::chrono::nanoseconds patience_{0};
+  uint32_t gathers_failed_ = 0;
+  uint32_t gathers_to_skip_ = 0;
 };
 
 // The owner's side of a log. Destroying it closes the log and discards the outcome.
