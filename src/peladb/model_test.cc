@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <map>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -50,7 +51,9 @@ class ModelRun {
     config_.level_size_ratio = 2 + below(4);
     config_.target_file_size = 50'000 << below(5);
     config_.sync_mode = below(2) == 0 ? SyncMode::None : SyncMode::Interval;
-    content_ = Content(KeyLess{comparator_by_name(config_.comparator)});
+    const KeyLess less{comparator_by_name(config_.comparator)};
+    content_ = Content(less);
+    changed_ = decltype(changed_)(less);
   }
 
   void run(uint64_t operations) {
@@ -121,6 +124,7 @@ class ModelRun {
 
   void reopen() {
     readers_.clear();
+    ingestion_.reset();
     family_.reset();
     db_.reset();
     open();
@@ -148,7 +152,11 @@ class ModelRun {
     } else if (choice < 9'900) {
       use_reader();
     } else if (choice < 9'940) {
-      ingest();
+      if (ingestion_) {
+        finish_ingestion();
+      } else {
+        begin_ingestion();
+      }
     } else if (choice < 9'980) {
       ASSERT_TRUE(db_->flush_column_family(family_));
     } else if (choice < 9'990) {
@@ -221,34 +229,41 @@ class ModelRun {
     committed(writes);
   }
 
-  // What is written between the beginning and the end of an ingestion is newer than its entries.
-  void ingest() {
-    std::map<std::string, Write, KeyLess> entries(content_.key_comp());
-    for (uint64_t count = below(400); count > 0; --count) {
-      Write write{random_key(), std::nullopt};
+  void begin_ingestion() {
+    auto begun = db_->begin_ingestion(family_);
+    ASSERT_TRUE(begun) << begun.error().to_string();
+    ingestion_.emplace(std::move(*begun));
+    ingestion_began_ = now_;
+    ingested_.clear();
+    Content keys(content_.key_comp());
+    for (uint64_t count = below(2) * below(3'000); count > 0; --count)
+      keys.emplace(random_key(), "");
+    for (const auto& [key, unused] : keys) {
+      Write write{key, std::nullopt};
       if (below(4) != 0) write.value = random_value();
-      entries.insert_or_assign(write.key, write);
+      ASSERT_TRUE(ingestion_->put(key, write.value.value_or(""), {}, !write.value));
+      ingested_.push_back(std::move(write));
     }
-    auto ingestion = db_->begin_ingestion(family_);
-    ASSERT_TRUE(ingestion) << ingestion.error().to_string();
-    for (const auto& [key, write] : entries) {
-      ASSERT_TRUE(ingestion->put(key, write.value.value_or(""), {}, !write.value));
+  }
+
+  // The entries are as old as the beginning: what was written since is newer, and transactions that
+  // began since see them appear.
+  void finish_ingestion() {
+    if (below(4) == 0) {
+      ingestion_.reset();
+      return;
     }
-    std::vector<Write> meanwhile;
-    for (uint64_t count = below(10); count > 0; --count) {
-      meanwhile.push_back({random_key(), std::nullopt});
-      ASSERT_TRUE(db_->remove(family_, meanwhile.back().key));
+    const auto finished = ingestion_->finish();
+    ingestion_.reset();
+    ASSERT_TRUE(finished) << finished.error().to_string();
+    EXPECT_EQ(*finished, ingested_.size());
+    std::erase_if(readers_, [&](const Reader& reader) { return reader.began > ingestion_began_; });
+    for (const Write& write : ingested_) {
+      uint64_t& changed = changed_[write.key];
+      if (changed > ingestion_began_) continue;
+      changed = ingestion_began_;
+      apply(write, content_);
     }
-    if (below(3) == 0) {
-      ASSERT_TRUE(db_->compact_column_family(family_));
-    }
-    if (below(4) != 0) {
-      const auto finished = ingestion->finish();
-      ASSERT_TRUE(finished) << finished.error().to_string();
-      EXPECT_EQ(*finished, entries.size());
-      for (const auto& [key, write] : entries) committed({write});
-    }
-    committed(meanwhile);
   }
 
   void begin_reader() {
@@ -339,10 +354,14 @@ class ModelRun {
   ColumnFamilyConfig config_;
   uint64_t now_ = 0;
   Content content_{KeyLess{nullptr}};
-  std::map<std::string, uint64_t> changed_;  // when each key was last written
+  std::map<std::string, uint64_t, KeyLess> changed_{
+      KeyLess{nullptr}};  // when each was last written
   std::shared_ptr<Db> db_;
   ColumnFamilyRef family_;
   std::vector<Reader> readers_;
+  std::optional<Ingestion> ingestion_;
+  uint64_t ingestion_began_ = 0;
+  std::vector<Write> ingested_;
 };
 
 class Model : public testing::TestWithParam<const char*> {};
@@ -350,10 +369,10 @@ class Model : public testing::TestWithParam<const char*> {};
 TEST_P(Model, EveryReadGivesWhatAMapWouldGive) {
   const uint64_t seed = from_environment("KORVEL_TEST_SEED", std::random_device()());
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
-  ModelRun(GetParam(), seed).run(10'000 * from_environment("KORVEL_TEST_SCALE", 1));
+  ModelRun(GetParam(), seed).run(7'000 * from_environment("KORVEL_TEST_SCALE", 1));
 }
 
-INSTANTIATE_TEST_SUITE_P(Orders, Model, testing::Values("memcmp", "reverse"),
+INSTANTIATE_TEST_SUITE_P(Orders, Model, testing::Values("memcmp", "reverse", "case_insensitive"),
                          [](const auto& order) { return std::string(order.param); });
 
 }  // namespace
