@@ -40,10 +40,13 @@ Result<base::ContentDigest> digest_roots(const RegionManifest& manifest, RootOf 
   return base::blake3(preimage);
 }
 
-// A batch on its way into a transaction, with the locks of all namespaces that it names.
+// A batch on its way into a transaction, with the locks of all namespaces that it names. The locks
+// keep writers apart: a checked transaction would also refuse keys whose last commit is not visible
+// yet, because an earlier commit of somebody else is still being written.
 class StagedBatch {
  public:
-  StagedBatch(StorageDb& db, const MetaBatch& batch) : db_(db), batch_(batch) {
+  StagedBatch(StorageDb& db, const MetaBatch& batch)
+      : db_(db), batch_(batch), checkpoint_(db.checkpoint_mutex()) {
     std::set<std::string_view> names;
     for (const auto& [name, change] : batch.dedup) names.insert(name);
     names.insert(batch.dropped_namespaces.begin(), batch.dropped_namespaces.end());
@@ -56,7 +59,7 @@ class StagedBatch {
   }
 
   Status commit() {
-    peladb::Txn txn = db_.engine().begin_txn(peladb::IsolationLevel::Snapshot);
+    peladb::Txn txn = db_.engine().begin_txn(peladb::IsolationLevel::ReadCommitted);
     if (batch_.manifest) KORVEL_TRY_VOID(stage_manifest(txn));
     for (const auto& [name, change] : batch_.dedup) {
       KORVEL_TRY(root, root_of(name));
@@ -67,6 +70,9 @@ class StagedBatch {
       KORVEL_TRY_VOID(stage_drop(txn, name));
     KORVEL_TRY_VOID(txn.commit());
     remember();
+    // A snapshot waits for its thread's commits: the next checkpoint, on whatever thread, then
+    // reads this one's manifest.
+    (void)db_.engine().begin_txn(peladb::IsolationLevel::Snapshot);
     return {};
   }
 
@@ -138,6 +144,7 @@ class StagedBatch {
 
   StorageDb& db_;
   const MetaBatch& batch_;
+  std::unique_lock<std::mutex> checkpoint_;
   std::vector<std::unique_lock<std::mutex>> locks_;  // taken in the order of the names
   std::map<std::string_view, DedupStates::Entry*> entries_;
   std::map<std::string_view, base::ContentDigest> roots_;

@@ -30,8 +30,8 @@ struct MetaBatch {
   std::optional<std::pair<uint64_t, RegionManifest>> manifest{};
 };
 
-// After an error nothing is stored. DedupRootMismatch and an engine Conflict mean that others wrote
-// in between: build the batch afresh and try again.
+// After an error nothing is stored. DedupRootMismatch means that others wrote since the manifest's
+// root was computed: build the batch afresh and try again.
 Status commit_meta_batch(StorageDb& db, const MetaBatch& batch);
 
 namespace region_manifest {

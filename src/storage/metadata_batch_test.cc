@@ -1,5 +1,6 @@
 #include "storage/metadata_batch.h"
 
+#include <atomic>
 #include <map>
 #include <random>
 #include <thread>
@@ -186,7 +187,28 @@ TEST_F(MetadataBatchTest, ManifestsOnlyMoveForward) {
   open();
   EXPECT_EQ(region_manifest::load(*db_, REGION).value(), manifest(6, 10));
 
-  RegionManifest twice = manifest(7, 10);
+  // Checkpoints of several threads: each succeeds or is refused as too old, and none is lost.
+  std::vector<std::thread> threads;
+  std::atomic<uint64_t> highest = 6;
+  for (uint64_t thread = 0; thread < 3; ++thread) {
+    threads.emplace_back([&, thread] {
+      for (uint64_t generation = 7 + thread; generation < 30; generation += 3) {
+        ASSERT_TRUE(dedup::record_mutation(*db_, "other", record("m", generation)));
+        const Status status = commit(manifest(generation, 10));
+        if (!status) {
+          EXPECT_NE(status.error().as<StorageError::CheckpointRegression>(), nullptr);
+          continue;
+        }
+        uint64_t seen = highest;
+        while (seen < generation && !highest.compare_exchange_weak(seen, generation)) {
+        }
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(region_manifest::load(*db_, REGION).value()->checkpoint_generation, highest);
+
+  RegionManifest twice = manifest(70, 10);
   twice.namespaces[1].name = "a";
   EXPECT_EQ(commit(twice).error().message(),
             "corrupt region manifest: v2 region manifest: namespaces are not strictly ascending by "

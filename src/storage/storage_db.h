@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -93,6 +94,8 @@ class StorageDb {
 
   // What mutation_dedup.h keeps in memory.
   DedupStates& dedup_states() { return *dedup_states_; }
+  // Held by commit_meta_batch(): one checkpoint at a time. Taken before the locks of dedup states.
+  std::mutex& checkpoint_mutex() { return checkpoint_mutex_; }
 
  private:
   StorageDb(std::shared_ptr<peladb::Db> engine, ColumnFamilies families);
@@ -104,6 +107,7 @@ class StorageDb {
   SegmentBaseCache base_cache_;
   LaneCache lane_cache_;
   const std::unique_ptr<DedupStates> dedup_states_;
+  std::mutex checkpoint_mutex_;
 };
 
 }  // namespace korvel::storage

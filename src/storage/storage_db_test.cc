@@ -49,6 +49,21 @@ TEST(StorageDb, CreatesItsFamiliesOnceAndKeepsTheirConfiguration) {
   EXPECT_EQ(db->read(db->cf().t_post, "docs").value(), std::nullopt);
 }
 
+TEST(StorageDb, WarnsOfMetadataThatIsNotSynced) {
+  const base::TempDir directory;
+  {
+    const auto engine = peladb::Db::open(peladb::Options(directory.path()));
+    ASSERT_TRUE((*engine)->create_column_families({{"m_meta", {}}}));
+  }
+  ::testing::internal::CaptureStderr();
+  const auto db = open(directory);
+  EXPECT_EQ(::testing::internal::GetCapturedStderr(),
+            "warning: column family m_meta was created with durability mode None; this database "
+            "predates the SyncMode::Full fix. Standalone use continues with its original "
+            "durability; clustered (raft) startup will refuse it until the database is "
+            "recreated.\n");
+}
+
 TEST(StorageDb, RefusesUnknownCompressionBeforeTouchingTheDisk) {
   const base::TempDir directory;
   const std::string path = directory.file("db");
