@@ -26,8 +26,8 @@ std::unexpected<DbError> corruption(std::string text) {
 // The recorded raw length is outside the checksum, so it may claim anything: nothing is allocated
 // for a length that the stored bytes cannot reach.
 bool raw_length_is_possible(const BlockFrame& frame) {
-  if (frame.codec == Compression::None) return frame.raw_length == frame.stored.size();
-  return frame.raw_length <= codec::raw_length_max(frame.codec, frame.stored.size());
+  if (frame.algorithm == Compression::None) return frame.raw_len == frame.stored.size();
+  return frame.raw_len <= codec::raw_length_max(frame.algorithm, frame.stored.size());
 }
 
 }  // namespace
@@ -75,17 +75,17 @@ std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes, boo
 std::expected<DecodedBlock, DbError> decode_block_frame(std::string_view bytes) {
   KORVEL_TRY(frame, parse_block_frame(bytes, true));
   if (!raw_length_is_possible(frame)) return corruption("block: raw length mismatch");
-  KORVEL_TRY(block, codec::decompress(frame.codec, frame.stored, frame.raw_length));
-  if (block.size() != frame.raw_length) return corruption("block: raw length mismatch");
+  KORVEL_TRY(block, codec::decompress(frame.algorithm, frame.stored, frame.raw_len));
+  if (block.size() != frame.raw_len) return corruption("block: raw length mismatch");
   return DecodedBlock{std::move(block), frame.consumed()};
 }
 
 std::expected<SharedBlock, DbError> decompress_block_frame(const BlockFrame& frame) {
   if (!raw_length_is_possible(frame)) return corruption("block: raw length mismatch");
-  auto buffer = std::make_shared_for_overwrite<char[]>(frame.raw_length);
+  auto buffer = std::make_shared_for_overwrite<char[]>(frame.raw_len);
   KORVEL_TRY(length,
-             codec::decompress_into(frame.codec, frame.stored, buffer.get(), frame.raw_length));
-  if (length != frame.raw_length) return corruption("block: raw length mismatch");
+             codec::decompress_into(frame.algorithm, frame.stored, buffer.get(), frame.raw_len));
+  if (length != frame.raw_len) return corruption("block: raw length mismatch");
   return SharedBlock(std::move(buffer), length);
 }
 

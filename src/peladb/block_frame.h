@@ -16,14 +16,14 @@
 
 namespace peladb {
 
-// codec (u8), stored length, raw length, CRC-32 of the stored bytes (u32 each, little-endian).
+// Algorithm (u8), stored length, raw length, CRC-32 of the stored bytes (u32 each, little-endian).
 inline constexpr size_t BLOCK_FRAME_HEADER_BYTES = 13;
 
 // A parsed frame; `stored` points into the bytes it was parsed from.
 struct BlockFrame {
   std::string_view stored;
-  uint32_t raw_length;
-  Compression codec;
+  uint32_t raw_len;
+  Compression algorithm;
 
   size_t consumed() const { return BLOCK_FRAME_HEADER_BYTES + stored.size(); }
 };

@@ -73,9 +73,9 @@ TEST(BlockFrame, StoresWhatDoesNotShrinkAsItIs) {
     ASSERT_TRUE(encode_block_frame(frame, codec, noise));
     const auto parsed = parse_block_frame(frame, true);
     ASSERT_TRUE(parsed);
-    EXPECT_EQ(parsed->codec, Compression::None);
+    EXPECT_EQ(parsed->algorithm, Compression::None);
     EXPECT_EQ(parsed->stored, noise);
-    EXPECT_EQ(parsed->raw_length, 16u);
+    EXPECT_EQ(parsed->raw_len, 16u);
   }
 }
 

@@ -51,7 +51,7 @@ class TableBlock {
     for (uint32_t high = restart_count_ < 2 ? 0 : restart_count_; low < high;) {
       const uint32_t middle = low + (high - low) / 2;
       const char* const point = restart_point(middle);
-      if (point == nullptr || load_table_entry(point, end_, entry) == nullptr) {
+      if (point == nullptr || decode_table_entry(point, end_, entry) == nullptr) {
         return Found::Malformed;
       }
       if (is_before(order, entry, key, sequence)) {
@@ -63,7 +63,7 @@ class TableBlock {
     }
     for (int line = 1; line < PREFETCHED_LINES; ++line) __builtin_prefetch(at + 64 * line);
     while (at != end_) {
-      at = load_table_entry(at, end_, entry);
+      at = decode_table_entry(at, end_, entry);
       if (at == nullptr) return Found::Malformed;
       if (!is_before(order, entry, key, sequence)) {
         next = at;

@@ -34,7 +34,7 @@ void encode_table_entry(std::string& out, std::string_view key, std::string_view
 
 // Decodes the entry at `at` and returns where the next one starts, nullptr when it is malformed or
 // runs past `end`. This is the innermost step of every read: no error object, no copy.
-inline const char* load_table_entry(const char* at, const char* end, TableEntry& out) {
+inline const char* decode_table_entry(const char* at, const char* end, TableEntry& out) {
   namespace base = korvel::base;
   if (at >= end) return nullptr;
   out.flags = static_cast<uint8_t>(*at++);
@@ -67,7 +67,7 @@ inline const char* load_table_entry(const char* at, const char* end, TableEntry&
   return at + out.value_length;
 }
 
-// The error of an entry that load_table_entry refuses.
+// The error of an entry that decode_table_entry refuses.
 DbError malformed_table_entry();
 
 }  // namespace peladb

@@ -19,10 +19,10 @@ namespace peladb {
 inline constexpr size_t TABLE_FOOTER_BYTES = 64;
 inline constexpr uint64_t TABLE_MAGIC = 0x4B454C5053535431;  // "KELPSST1" read as big-endian
 
-inline constexpr uint8_t TABLE_FLAG_BLOOM = 1;
-inline constexpr uint8_t TABLE_FLAG_PARTITIONED_INDEX = 2;
-inline constexpr uint8_t TABLE_FLAG_RESTARTS = 4;
-inline constexpr uint8_t TABLE_FLAG_FRAMED_VALUES = 8;
+inline constexpr uint8_t FLAG_BLOOM = 1;
+inline constexpr uint8_t FLAG_PARTITIONED_INDEX = 2;
+inline constexpr uint8_t FLAG_RESTARTS = 4;
+inline constexpr uint8_t FLAG_FRAMED_VALUES = 8;
 
 inline constexpr size_t INDEX_NODE_ENTRIES_MAX = 256;
 inline constexpr uint8_t INDEX_NODE_INTERNAL = 0;

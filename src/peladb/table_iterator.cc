@@ -5,8 +5,8 @@
 
 namespace peladb {
 
-TableIter::TableIter(std::shared_ptr<const TableReader> table)
-    : table_(std::move(table)), order_(table_->comparator()) {}
+TableIter::TableIter(std::shared_ptr<const TableReader> table, CacheUse use)
+    : table_(std::move(table)), order_(table_->comparator()), cache_use_(use) {}
 
 void TableIter::fail(DbError error) {
   valid_ = false;
@@ -16,7 +16,7 @@ void TableIter::fail(DbError error) {
 bool TableIter::enter_block(size_t block) {
   valid_ = false;
   if (block >= table_->index().size()) return false;
-  auto handle = table_->read_block(block);
+  auto handle = table_->read_block(block, cache_use_);
   if (!handle) {
     fail(std::move(handle).error());
     return false;
@@ -47,7 +47,7 @@ void TableIter::take(const TableEntry& entry) {
 
 void TableIter::load_entry(const char* at) {
   TableEntry entry;
-  next_ = load_table_entry(at, block_.end(), entry);
+  next_ = decode_table_entry(at, block_.end(), entry);
   if (next_ == nullptr) [[unlikely]] {
     fail(malformed_table_entry());
     return;

@@ -16,7 +16,7 @@ namespace peladb {
 
 class TableIter final : public InternalIterator {
  public:
-  explicit TableIter(std::shared_ptr<const TableReader> table);
+  explicit TableIter(std::shared_ptr<const TableReader> table, CacheUse use = CacheUse::Fill);
 
   void seek_to_first() override;
   void seek(std::string_view key, uint64_t sequence) override;
@@ -33,6 +33,7 @@ class TableIter final : public InternalIterator {
 
   const std::shared_ptr<const TableReader> table_;
   const KeyOrder order_;
+  const CacheUse cache_use_;
 
   size_t block_number_ = 0;
   TableBlock block_;

@@ -48,7 +48,7 @@ TableReader::TableReader(TableOpenRequest request, TableFooter footer)
       footer_(footer),
       index_(*request_.comparator),
       value_log_(value_log_path(request_.klog_path), request_.storage,
-                 (footer.flags & TABLE_FLAG_FRAMED_VALUES) != 0) {}
+                 (footer.flags & FLAG_FRAMED_VALUES) != 0) {}
 
 Result<std::shared_ptr<const TableReader>> TableReader::open(const TableOpenRequest& request) {
   KORVEL_TRY(file, request.storage->open(request.klog_path));
@@ -81,7 +81,7 @@ Status TableReader::check_restart_flag() const {
   TableEntry entry;
   std::string_view last_key = first_key_;
   for (const char* at = handle.bytes.data(); at != end; last_key = entry.key) {
-    at = load_table_entry(at, end, entry);
+    at = decode_table_entry(at, end, entry);
     if (at == nullptr || order_.less(entry.key, last_key)) return corruption();
   }
   return {};
@@ -90,13 +90,13 @@ Status TableReader::check_restart_flag() const {
 Status TableReader::load(const TierReader& file, uint64_t file_length) {
   // Keys that are equal to the comparator but differ in their bytes have different hashes: the
   // filter would deny keys that are there.
-  if ((footer_.flags & TABLE_FLAG_BLOOM) != 0 && footer_.bloom_length != 0 &&
+  if ((footer_.flags & FLAG_BLOOM) != 0 && footer_.bloom_length != 0 &&
       comparator().equal_means_identical()) {
     KORVEL_TRY(section,
                read_framed_block(file, file_length, footer_.bloom_offset, footer_.bloom_length));
     KORVEL_TRY_ASSIGN(bloom_, BloomFilter::decode(section));
   }
-  if ((footer_.flags & TABLE_FLAG_PARTITIONED_INDEX) != 0) {
+  if ((footer_.flags & FLAG_PARTITIONED_INDEX) != 0) {
     std::array<uint64_t, INDEX_DEPTH_MAX> next_offsets{};
     KORVEL_TRY_VOID(load_index_node(file, file_length, footer_.index_offset, footer_.index_length,
                                     0, next_offsets));
@@ -227,15 +227,23 @@ Result<TableLookup> TableReader::get(std::string_view key, uint64_t read_sequenc
   return lookup;
 }
 
-Result<BlockHandle> TableReader::read_block(size_t block) const {
+Result<BlockHandle> TableReader::read_block(size_t block, CacheUse use) const {
   const BlockSpan& span = index_.span(block);
-  return block_states_ != nullptr ? read_mapped_block(block, span) : read_unmapped_block(span);
+  return block_states_ != nullptr ? read_mapped_block(block, span, use)
+                                  : read_unmapped_block(span, use);
 }
 
-Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan& span) const {
+BlockHandle TableReader::keep_block(const BlockSpan& span, SharedBlock raw, CacheUse use) const {
+  if (use == CacheUse::Fill) request_.block_cache->insert(request_.id, span.offset, raw);
+  return BlockHandle{raw.view(), std::move(raw)};
+}
+
+Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan& span,
+                                                   CacheUse use) const {
   std::atomic<BlockState>& state = block_states_[block];
   const std::string_view bytes = map_.bytes().substr(span.offset, span.length);
-  switch (state.load(std::memory_order_relaxed)) {
+  const BlockState known = state.load(std::memory_order_relaxed);
+  switch (known) {
     case BlockState::Plain:
       return BlockHandle{bytes.substr(BLOCK_FRAME_HEADER_BYTES), {}};
     case BlockState::Compressed:
@@ -246,20 +254,18 @@ Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan
     case BlockState::Unknown:
       break;
   }
-  KORVEL_TRY(frame, parse_block_frame(
-                        bytes, state.load(std::memory_order_relaxed) == BlockState::Unknown));
+  KORVEL_TRY(frame, parse_block_frame(bytes, known == BlockState::Unknown));
   if (frame.consumed() != bytes.size()) return corruption();
-  if (frame.codec == Compression::None && frame.raw_length == frame.stored.size()) {
+  if (frame.algorithm == Compression::None && frame.raw_len == frame.stored.size()) {
     state.store(BlockState::Plain, std::memory_order_relaxed);
     return BlockHandle{frame.stored, {}};
   }
   state.store(BlockState::Compressed, std::memory_order_relaxed);
   KORVEL_TRY(raw, decompress_block_frame(frame));
-  request_.block_cache->insert(request_.id, span.offset, raw);
-  return BlockHandle{raw.view(), std::move(raw)};
+  return keep_block(span, std::move(raw), use);
 }
 
-Result<BlockHandle> TableReader::read_unmapped_block(const BlockSpan& span) const {
+Result<BlockHandle> TableReader::read_unmapped_block(const BlockSpan& span, CacheUse use) const {
   if (SharedBlock cached = request_.block_cache->get(request_.id, span.offset)) {
     return BlockHandle{cached.view(), std::move(cached)};
   }
@@ -270,15 +276,14 @@ Result<BlockHandle> TableReader::read_unmapped_block(const BlockSpan& span) cons
   KORVEL_TRY(frame, parse_block_frame({bytes.data(), bytes.size()}, true));
   if (frame.consumed() != bytes.size()) return corruption();
   SharedBlock raw;
-  if (frame.codec == Compression::None && frame.raw_length == frame.stored.size()) {
+  if (frame.algorithm == Compression::None && frame.raw_len == frame.stored.size()) {
     // The buffer as it is, from behind the header on.
     raw = SharedBlock(std::shared_ptr<const char[]>(buffer, frame.stored.data()),
                       frame.stored.size());
   } else {
     KORVEL_TRY_ASSIGN(raw, decompress_block_frame(frame));
   }
-  request_.block_cache->insert(request_.id, span.offset, raw);
-  return BlockHandle{raw.view(), std::move(raw)};
+  return keep_block(span, std::move(raw), use);
 }
 
 }  // namespace peladb

@@ -41,6 +41,10 @@ struct TableOpenRequest {
   std::shared_ptr<TableSlot> slot = nullptr;
 };
 
+// What a reader of blocks leaves in the block cache. A compaction reads everything once and would
+// wash out what other readers use again.
+enum class CacheUse : uint8_t { Fill, Bypass };
+
 // One data block. The bytes live as long as the handle and the reader do.
 struct BlockHandle {
   std::string_view bytes;
@@ -85,7 +89,7 @@ class TableReader {
                           std::string& value) const;
 
   // The data block at that place of the index.
-  Result<BlockHandle> read_block(size_t block) const;
+  Result<BlockHandle> read_block(size_t block, CacheUse use = CacheUse::Fill) const;
 
   // Appends a value from the value log; on an error `out` is as before.
   Status read_value_into(uint64_t reference, uint64_t length, std::string& out) const {
@@ -98,7 +102,7 @@ class TableReader {
   std::string_view last_key() const;
   uint64_t entry_count() const { return footer_.entry_count; }
   uint64_t max_sequence() const { return footer_.max_sequence; }
-  bool has_restarts() const { return (footer_.flags & TABLE_FLAG_RESTARTS) != 0; }
+  bool has_restarts() const { return (footer_.flags & FLAG_RESTARTS) != 0; }
 
   // What the table cache's byte budget counts: the index and the bloom filter.
   uint64_t resident_bytes() const;
@@ -126,8 +130,9 @@ class TableReader {
   Status load_index_node(const TierReader& file, uint64_t file_length, uint64_t offset,
                          uint64_t length, size_t depth, std::span<uint64_t> next_offsets);
   Status check_restart_flag() const;
-  Result<BlockHandle> read_mapped_block(size_t block, const BlockSpan& span) const;
-  Result<BlockHandle> read_unmapped_block(const BlockSpan& span) const;
+  Result<BlockHandle> read_mapped_block(size_t block, const BlockSpan& span, CacheUse use) const;
+  Result<BlockHandle> read_unmapped_block(const BlockSpan& span, CacheUse use) const;
+  BlockHandle keep_block(const BlockSpan& span, SharedBlock raw, CacheUse use) const;
 
   const TableOpenRequest request_;
   const KeyOrder order_;

@@ -118,12 +118,12 @@ TEST(TableEntry, BytesAreFixed) {
 
     TableEntry entry;
     const char* const end = bytes.data() + bytes.size();
-    ASSERT_EQ(load_table_entry(bytes.data(), end, entry), end);
+    ASSERT_EQ(decode_table_entry(bytes.data(), end, entry), end);
     EXPECT_EQ(entry.key, c.key);
     EXPECT_EQ(entry.value_length, c.value.size());
     EXPECT_EQ(entry.expiry, c.expiry);
     for (const char* cut = bytes.data(); cut != end; ++cut) {
-      EXPECT_EQ(load_table_entry(bytes.data(), cut, entry), nullptr);
+      EXPECT_EQ(decode_table_entry(bytes.data(), cut, entry), nullptr);
     }
   }
 }
@@ -141,8 +141,7 @@ TEST_F(TableTest, FilesHaveTheStoredLayout) {
   const std::string file = *base::read_file(path());
   EXPECT_EQ(summary.key_file_size, file.size());
   EXPECT_TRUE(file.ends_with("1TSSPLEK"));
-  EXPECT_EQ(file[file.size() - 16],
-            TABLE_FLAG_BLOOM | TABLE_FLAG_RESTARTS | TABLE_FLAG_FRAMED_VALUES);
+  EXPECT_EQ(file[file.size() - 16], FLAG_BLOOM | FLAG_RESTARTS | FLAG_FRAMED_VALUES);
 
   const std::string block = decode_block_frame(file)->block;
   // Entries of five bytes, then the offsets of the first, ninth and seventeenth, and their number.
@@ -357,7 +356,7 @@ TEST_F(TableTest, ValuesOfOlderTablesHaveNoFrames) {
   const std::string value(600, 'x');
   write({{"a", 1, value}}, options());
   std::string file = *base::read_file(path());
-  file[file.size() - 16] &= ~TABLE_FLAG_FRAMED_VALUES;
+  file[file.size() - 16] &= ~FLAG_FRAMED_VALUES;
   write_file(path(), file);
   std::string log;
   base::put_le32(log, base::crc32(value));
@@ -462,9 +461,9 @@ TEST_F(TableTest, RefusesAnIndexThatDoesNotHoldTogether) {
            {"a block that wraps around", 0,
             one_key + "\x01" + one_key + "\x01" + varint(UINT64_MAX) + "\x20"},
            {"a block shorter than its header", 0, one_key + "\x01" + one_key + "\x01\x01\x01"},
-           {"a node of an unknown kind", TABLE_FLAG_PARTITIONED_INDEX, "\x02" + one_key},
+           {"a node of an unknown kind", FLAG_PARTITIONED_INDEX, "\x02" + one_key},
            // The frame begins at 0 and is 13 + 9 bytes long.
-           {"a node that is its own child", TABLE_FLAG_PARTITIONED_INDEX,
+           {"a node that is its own child", FLAG_PARTITIONED_INDEX,
             std::string("\0\x01"
                         "a\x01\x01"
                         "a\0\x16\0",

@@ -21,6 +21,7 @@ namespace {
 namespace base = korvel::base;
 
 constexpr size_t OUTPUT_BUFFER_BYTES = 256 * 1024;
+constexpr uint64_t WRITEBACK_BYTES = 1 << 20;
 constexpr uint64_t DEFAULT_SEPARATION_THRESHOLD = 512;
 constexpr uint64_t DEFAULT_BLOCK_SIZE = 16384;
 constexpr uint64_t KEY_HASHES_RESERVED_MIN = 1024;
@@ -92,6 +93,13 @@ Status TableWriter::Output::flush() {
   }
   flushed_bytes_ += buffer_.size();
   buffer_.clear();
+  // Let the disk begin early: the final sync is shorter, and a large table doesn't arrive in one
+  // burst beside other threads' synced commits. Only a hint, so its result means nothing.
+  if (const uint64_t waiting = flushed_bytes_ - writeback_bytes_; waiting >= WRITEBACK_BYTES) {
+    ::sync_file_range(file_.fd(), static_cast<off64_t>(writeback_bytes_),
+                      static_cast<off64_t>(waiting), SYNC_FILE_RANGE_WRITE);
+    writeback_bytes_ = flushed_bytes_;
+  }
   return {};
 }
 
@@ -309,19 +317,19 @@ Result<TableSummary> TableWriter::finish() {
   TableFooter footer;
   footer.entry_count = entry_count_;
   footer.max_sequence = max_sequence_;
-  footer.flags = TABLE_FLAG_FRAMED_VALUES;
-  if (options_.restart_interval != 0) footer.flags |= TABLE_FLAG_RESTARTS;
+  footer.flags = FLAG_FRAMED_VALUES;
+  if (options_.restart_interval != 0) footer.flags |= FLAG_RESTARTS;
   if (options_.bloom) {
     const BloomFilter bloom = BloomFilter::build(key_hashes_, options_.bloom_fp_rate);
     KORVEL_TRY(block, write_raw_block(bloom.encode()));
     footer.bloom_offset = block.offset;
     footer.bloom_length = block.length;
-    footer.flags |= TABLE_FLAG_BLOOM;
+    footer.flags |= FLAG_BLOOM;
   }
   KORVEL_TRY(index, write_index());
   footer.index_offset = index.offset;
   footer.index_length = index.length;
-  if (options_.partitioned_index) footer.flags |= TABLE_FLAG_PARTITIONED_INDEX;
+  if (options_.partitioned_index) footer.flags |= FLAG_PARTITIONED_INDEX;
   key_file_->buffer().append(footer.encode());
 
   TableSummary summary;

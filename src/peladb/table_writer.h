@@ -86,6 +86,7 @@ class TableWriter {
     korvel::base::File file_;
     std::string buffer_;
     uint64_t flushed_bytes_ = 0;
+    uint64_t writeback_bytes_ = 0;  // how much of that the disk has been told to write
   };
 
   struct IndexEntry {
