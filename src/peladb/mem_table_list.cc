@@ -32,6 +32,11 @@ uint64_t with_entry_at(uint64_t order, unsigned position) {
          1;
 }
 
+// Order of the first `bytes` bytes, which can be none at all.
+int compare_beginnings(const char* a, const char* b, size_t bytes) {
+  return bytes == 0 ? 0 : std::memcmp(a, b, bytes);
+}
+
 size_t common_bytes(std::string_view a, std::string_view b) {
   const size_t bytes = std::min(a.size(), b.size());
   return static_cast<size_t>(std::mismatch(a.begin(), a.begin() + bytes, b.begin()).first -
@@ -39,19 +44,6 @@ size_t common_bytes(std::string_view a, std::string_view b) {
 }
 
 }  // namespace
-
-const MemEntry* MemEntry::create(char* memory, const WriteRecord& record) {
-  auto* entry = new (memory) MemEntry;
-  entry->sequence_ = record.sequence;
-  entry->key_bytes_ = static_cast<uint32_t>(record.key.size());
-  entry->value_bytes_ = static_cast<uint32_t>(record.value.size());
-  char* tail = memory + sizeof(MemEntry);
-  *tail++ = static_cast<char>(record.flags());
-  tail = std::copy(record.key.begin(), record.key.end(), tail);
-  tail = std::copy(record.value.begin(), record.value.end(), tail);
-  if (record.expiry != 0) korvel::base::store_le64(tail, static_cast<uint64_t>(record.expiry));
-  return entry;
-}
 
 // What a search passes through stands at the beginning: where the run starts, and the links. Those
 // above the lowest levels of a tall run follow behind it.
@@ -77,7 +69,7 @@ struct alignas(64) MemTableList::Run {
   uint64_t hint(std::string_view key) const {
     if (common == 0) return key_prefix(key);
     const int order =
-        std::memcmp(key.data(), first_key.data(), std::min<size_t>(key.size(), common));
+        compare_beginnings(key.data(), first_key.data(), std::min<size_t>(key.size(), common));
     if (order > 0) return UINT64_MAX;
     if (order < 0 || key.size() < common) return 0;
     return key_prefix(key.substr(common));
@@ -89,7 +81,7 @@ struct alignas(64) MemTableList::Run {
     const unsigned slot = slot_at(old_order, count_of(old_order));
     // A reader can still be looking at what the slot held before.
     if (reuses_slots)
-      version.store(version.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+      version.store(version.load(std::memory_order_relaxed) + 1, std::memory_order_release);
     hints[slot].store(hint(entry->key()), std::memory_order_release);
     entries[slot].store(entry, std::memory_order_release);
     order.store(with_entry_at(old_order, position), std::memory_order_release);
@@ -155,8 +147,8 @@ bool MemTableList::starts_after(const Run& run, const Place& place) const {
   if (BYTEWISE) {
     if (run.first_prefix != place.prefix) return run.first_prefix > place.prefix;
     // What is behind the end of a short key is zero in both.
-    const int order = std::memcmp(run.first_key.data(), place.key.data(),
-                                  std::min(place.key.size(), Run::COPIED_KEY_BYTES));
+    const int order = compare_beginnings(run.first_key.data(), place.key.data(),
+                                         std::min(place.key.size(), Run::COPIED_KEY_BYTES));
     if (order != 0) return order > 0;
   }
   return compare<BYTEWISE>(run.first, place) > 0;

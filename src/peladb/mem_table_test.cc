@@ -39,6 +39,7 @@ TEST(MemTableTest, FindsTheNewestVisibleVersion) {
       {"kk", NEWEST, 100, {true, true, 6, ""}},
       {"kkk", NEWEST, 0, {}},
       {"", NEWEST, 0, {}},
+      {{}, NEWEST, 0, {}},
   };
   for (const auto& [key, read_sequence, now, expected] : cases) {
     const MemLookup found = table.get(key, read_sequence, now);
