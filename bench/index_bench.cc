@@ -1,4 +1,4 @@
-// Text analysis and segment building, in bytes of text a second of one core unless noted.
+// Text analysis, segment building and scoring; bytes are those of the text.
 #include <algorithm>
 #include <cmath>
 #include <random>
@@ -9,7 +9,9 @@
 
 #include "index/analyzer.h"
 #include "index/index_segment.h"
+#include "index/score.h"
 #include "index/structure_index.h"
+#include "index/unit_reader.h"
 
 namespace korvel::index {
 namespace {
@@ -89,6 +91,34 @@ BENCHMARK(build_segment)
     ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+
+// Three frequent words over documents of 16 KiB; items are documents.
+void score_documents(benchmark::State& state) {
+  std::vector<IndexDocument> docs(256);
+  for (size_t i = 0; i < docs.size(); ++i) {
+    docs[i].text = make_text(static_cast<uint32_t>(i), 1 << 14);
+    docs[i].identity = {1, i};
+  }
+  const IndexSegment segment = SegmentBuilder::build(std::move(docs), 4);
+  const MemoryUnitReader unit(segment);
+  const std::vector<std::string> terms = {vocabulary()[20], vocabulary()[60], vocabulary()[200]};
+  PinnedStats stats{.doc_count = 4 * segment.docs.size(),
+                    .avg_doc_len = 2500,
+                    .avg_passage_len = 600,
+                    .dfs = {{terms[0], 200}, {terms[1], 150}, {terms[2], 100}}};
+  const bool by_section = state.range(0) != 0;
+  uint32_t docno = 0;
+  for (auto _ : state) {
+    if (by_section) {
+      benchmark::DoNotOptimize(score::bm25pff(unit, docno, terms, stats, {}));
+    } else {
+      benchmark::DoNotOptimize(score::bm25(unit, docno, terms, stats, {}));
+    }
+    docno = (docno + 1) % unit.doc_count();
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(score_documents)->ArgName("by_section")->Arg(0)->Arg(1);
 
 }  // namespace
 }  // namespace korvel::index

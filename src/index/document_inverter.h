@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "index/analyzer.h"
+#include "index/large_array.h"
 #include "index/postings_map.h"
 
 namespace korvel::index {
@@ -54,7 +55,7 @@ class DocumentInverter {
   std::string term_bytes_;
   std::vector<Document> documents_;
   size_t posting_count_ = 0;
-  std::vector<uint32_t> token_terms_;  // term ids of all tokens of all documents
+  LargeArray token_terms_;  // term ids of all tokens of all documents
 };
 
 }  // namespace korvel::index

@@ -14,6 +14,7 @@
 
 #include "algebra/posting_list.h"
 #include "algebra/window_stream.h"
+#include "index/large_array.h"
 #include "index/postings_cursor.h"
 
 namespace korvel::index {
@@ -69,9 +70,9 @@ class PostingsMap {
 
   std::vector<Term> terms_;
   std::string term_bytes_;
-  std::vector<uint32_t> docnos_;
-  std::vector<uint32_t> offsets_;  // one more a term than it has postings, from 0 in each term
-  std::vector<uint32_t> positions_;
+  LargeArray docnos_;
+  LargeArray offsets_;  // one more a term than it has postings, from 0 in each term
+  LargeArray positions_;
 };
 
 // Builds a map term by term, such as from a stored segment.
