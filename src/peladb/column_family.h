@@ -166,7 +166,9 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   Result<PartitionScheme> partition_scheme() const;
 
   // Levels, as compaction sees them. Tables that another database published are left out: they are
-  // never rewritten and never deleted. Levels that don't exist are empty.
+  // never rewritten and never deleted. So is a flushed table until its logs are gone: were a
+  // deletion merged away before that, a replay could bring back what it deleted. Levels that don't
+  // exist are empty.
 
   TableList own_tables(uint32_t level) const;
   uint64_t level_bytes(uint32_t level) const;
@@ -257,6 +259,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   std::mutex gate_mutex_;      // only for waiting on gate_changed_
   std::condition_variable gate_changed_;
 
+  std::atomic<uint64_t> logged_table_{0};  // the last flushed table, while its logs are there
   std::atomic<uint64_t> pending_compaction_bytes_{0};
   mutable CompactionProgress compaction_;
 

@@ -84,6 +84,7 @@ Status ColumnFamily::flush_immutable(const std::shared_ptr<ImmutableMemtable>& m
     remove_table_files(table_id);
     return std::unexpected(std::move(table).error());
   }
+  logged_table_.store(table_id);
   // Readers change over from the memtable to its table in one step.
   edit_state([&](CfState& state) {
     TableList level = state.level(0);
@@ -99,6 +100,7 @@ Status ColumnFamily::flush_immutable(const std::shared_ptr<ImmutableMemtable>& m
 void ColumnFamily::remove_logs(ImmutableMemtable& memtable) {
   if (memtable.wal != nullptr) memtable.wal->discard();
   for (const std::string& path : memtable.wal_paths) remove_wal_files(path);
+  logged_table_.store(0);
 }
 
 }  // namespace peladb

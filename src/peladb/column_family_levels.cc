@@ -77,9 +77,12 @@ uint64_t ColumnFamily::level_target(uint32_t level) const {
 
 TableList ColumnFamily::own_tables(uint32_t level) const {
   const CfStateRef current = state();
+  const uint64_t logged_table = logged_table_.load();  // after the state, which may hold it
   TableList tables;
   for (const TableRef& table : tables_of(*current, level)) {
-    if (!is_foreign(table->meta(), shared_->instance_nonce)) tables.push_back(table);
+    if (table->id() != logged_table && !is_foreign(table->meta(), shared_->instance_nonce)) {
+      tables.push_back(table);
+    }
   }
   return tables;
 }

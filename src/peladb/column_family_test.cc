@@ -214,6 +214,20 @@ TEST_F(ColumnFamilyTest, RotatesAFullMemtableAndDropsItsLogOnceItIsFlushed) {
             (std::vector<std::pair<uint64_t, uint64_t>>{{1, metas[0].klog_bytes}}));
 }
 
+// Merged away while a log still holds what it deleted, a deletion would be undone by a replay.
+TEST_F(ColumnFamilyTest, KeepsATableFromCompactionUntilItsLogIsGone) {
+  const auto family = create();
+  put(*family, "a", 1, "one");
+  family->rotate_memtable(true);
+  const FlushJob job = *shared_->flush_queue.take();
+  ASSERT_TRUE(family->flush_immutable(job.memtable, next_table_id_++));
+  EXPECT_EQ(family->level0_count(), 1U);
+  EXPECT_EQ(family->own_tables(0).size(), 0U);
+  family->remove_logs(*job.memtable);
+  EXPECT_EQ(family->own_tables(0).size(), 1U);
+  shared_->flush_queue.finish(job, true);
+}
+
 TEST_F(ColumnFamilyTest, GoesOnWithTheOldLogWhileNoNewOneCanBeCreated) {
   const auto family = create();
   put(*family, "a", 1, "one");

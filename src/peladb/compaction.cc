@@ -137,6 +137,9 @@ Result<Outcome> run(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
   }
   do {
     KORVEL_TRY_VOID(db.shared->latch->check());
+    // An explicit run waits for the whole key range, and would never get it if one job followed the
+    // other.
+    if (!std::unique_lock(family->compaction().running, std::try_to_lock)) return Outcome::Blocked;
     Choice choice = choose_job(*family);
     if (!choice.job) return choice.was_blocked ? Outcome::Blocked : Outcome::Done;
     KORVEL_TRY_VOID(choice.job->run(db));
