@@ -1,0 +1,28 @@
+#include "planner/term_expansion.h"
+
+#include <string>
+
+namespace korvel::planner {
+
+namespace {
+
+// Longer common beginnings of the matching terms narrow nothing any more.
+constexpr int BOUND_BYTES_MAX = 64;
+
+}  // namespace
+
+std::expected<void, index::IndexError> visit_matching_terms(
+    const index::UnitReader& unit, const re2::RE2& regex,
+    base::FunctionRef<void(std::string_view)> visit) {
+  std::string first;
+  std::string last;
+  const bool bounded = regex.PossibleMatchRange(&first, &last, BOUND_BYTES_MAX);
+  if (!bounded) first.clear();
+  return unit.visit_terms(first, [&](std::string_view term) {
+    if (bounded && term > last) return false;
+    if (re2::RE2::PartialMatch({term.data(), term.size()}, regex)) visit(term);
+    return true;
+  });
+}
+
+}  // namespace korvel::planner

@@ -1,0 +1,241 @@
+#include "planner/unit_lowering.h"
+
+#include <algorithm>
+#include <map>
+#include <span>
+#include <utility>
+
+#include "algebra/buffered_stream.h"
+#include "algebra/operators.h"
+#include "algebra/position_list_stream.h"
+#include "base/result.h"
+#include "dsl/term_regex.h"
+#include "planner/any_stream.h"
+#include "planner/doc_set.h"
+#include "planner/lower.h"
+#include "planner/term_expansion.h"
+
+namespace korvel::planner {
+
+namespace {
+
+using algebra::StreamList;
+using dsl::OpKind;
+using dsl::QueryNode;
+using index::StructureKind;
+
+using Stream = std::unique_ptr<algebra::WindowStream>;
+using Result = std::expected<Stream, LowerError>;
+using Scopes = std::span<const StructureKind>;
+
+constexpr uint64_t EXPANSION_MAX = 1024;
+
+constexpr std::string_view CONTAINING_REASON =
+    "`containing` selects structure regions rather than filtering positions, so it belongs to the "
+    "passage layer (design/05 §5)";
+
+// The single stream itself, or an operator over all.
+template <typename Join>
+Result single_or(StreamList streams, Join join) {
+  if (streams.size() == 1) return std::move(streams.front());
+  return join(std::move(streams));
+}
+
+class UnitLowering {
+ public:
+  explicit UnitLowering(const index::UnitReader& unit) : unit_(unit) {}
+
+  // `scopes` are the structures that the node's matches may not leave.
+  Result lower(const QueryNode& node, Scopes scopes) {
+    return std::visit([&](const auto& value) { return lower_node(value, scopes); }, node.value);
+  }
+
+  const std::vector<std::string>& capture_names() const { return captures_.names(); }
+
+ private:
+  Result lower_node(const dsl::Scope& scope, Scopes scopes) {
+    if (scope.kind == dsl::ScopeKind::Containing) {
+      return std::unexpected(LowerError::Unlowerable{scope.structure.name, "containing",
+                                                     scope.child->node_name(), CONTAINING_REASON});
+    }
+    KORVEL_TRY(kind, lower::structure_kind(scope.structure.name));
+    std::vector<StructureKind> inner(scopes.begin(), scopes.end());
+    if (std::find(inner.begin(), inner.end(), kind) == inner.end()) inner.push_back(kind);
+    return lower(*scope.child, inner);
+  }
+
+  Result lower_node(const dsl::Var& var, Scopes scopes) {
+    const uint16_t id = captures_.intern(var.name);
+    KORVEL_TRY(child, lower(*var.child, scopes));
+    return std::make_unique<algebra::BufferedStream>(std::move(child), id);
+  }
+
+  // The windows of a union are one position wide and cross nothing: it is the matches of its
+  // arguments that must stay inside the structures.
+  Result lower_node(const dsl::Op& op, Scopes scopes) {
+    if (op.kind == OpKind::Union) return lower_operator(op, scopes);
+    return confine(lower_operator(op, {}), scopes);
+  }
+
+  Result confine(Result stream, Scopes scopes) {
+    for (const StructureKind kind : scopes) {
+      if (!stream) break;
+      KORVEL_TRY(boundaries, unit_.structure_starts(static_cast<uint16_t>(kind)));
+      stream = std::make_unique<WindowDocSet>(*std::move(stream), std::move(boundaries));
+    }
+    return stream;
+  }
+
+  Result lower_operator(const dsl::Op& op, Scopes scopes) {
+    StreamList arguments;
+    arguments.reserve(op.args.size());
+    for (const QueryNode& arg : op.args) {
+      if (const auto* cut = std::get_if<dsl::Cut>(&arg.value)) {
+        KORVEL_TRY(kind, lower::structure_kind(cut->structure.name));
+        KORVEL_TRY(boundaries, unit_.structure_starts(static_cast<uint16_t>(kind)));
+        arguments.push_back(std::move(boundaries));
+      } else {
+        KORVEL_TRY(argument, lower(arg, scopes));
+        arguments.push_back(std::move(argument));
+      }
+    }
+    return algebra::ops::new_operator(op.kind, std::move(arguments), op.range, op.k);
+  }
+
+  Result lower_node(const dsl::TokenConstraint& token, Scopes scopes) {
+    return confine(lower_token(token), scopes);
+  }
+
+  Result lower_token(const dsl::TokenConstraint& token) {
+    StreamList wanted;
+    StreamList unwanted;
+    for (const dsl::AttrPredicate& predicate : token.attrs) {
+      KORVEL_TRY(stream, lower_predicate(predicate));
+      (predicate.op == dsl::AttrOp::Equals ? wanted : unwanted).push_back(std::move(stream));
+    }
+    if (wanted.empty()) wanted.push_back(any_stream());
+    KORVEL_TRY(stream, single_or(std::move(wanted), [](StreamList streams) -> Result {
+                 return algebra::ops::new_operator(OpKind::Intersect, std::move(streams), 0, 0);
+               }));
+    if (unwanted.empty()) return stream;
+    KORVEL_TRY(taken, single_or(std::move(unwanted), algebra::ops::union_of));
+    return algebra::ops::diff(std::move(stream), std::move(taken));
+  }
+
+  Result lower_predicate(const dsl::AttrPredicate& predicate) {
+    if (predicate.attr != "word") {
+      return std::unexpected(LowerError::NoPostingFamily{predicate.attr});
+    }
+    if (const auto* regex = std::get_if<dsl::Regex>(&predicate.value)) return lower_regex(*regex);
+    return lower_literal(std::get<dsl::Literal>(predicate.value).source);
+  }
+
+  Result lower_literal(const std::string& literal) {
+    // Terms with a colon are indexed as they are.
+    if (literal.find(':') != std::string::npos) return term_stream(literal);
+    KORVEL_TRY(terms, lower::analyze_literal(unit_.analyzer_version(), literal));
+    KORVEL_TRY(streams, term_streams(terms));
+    return single_or(std::move(streams), [](StreamList phrase) -> Result {
+      return algebra::ops::new_operator(OpKind::SequenceImm, std::move(phrase), 0, 0);
+    });
+  }
+
+  Result lower_regex(const dsl::Regex& regex) {
+    KORVEL_TRY(terms, expand(regex));
+    if (terms->empty()) {
+      return std::make_unique<algebra::PositionListStream>(algebra::PostingListBuilder());
+    }
+    KORVEL_TRY(streams, term_streams(*terms));
+    return lower::build_streams(std::move(streams));
+  }
+
+  // The matching terms, looked up once for every expression however often the query repeats it.
+  std::expected<const std::vector<std::string>*, LowerError> expand(const dsl::Regex& regex) {
+    const auto [at, added] = expansions_.try_emplace({regex.source, regex.case_insensitive});
+    std::vector<std::string>& terms = at->second;
+    if (!added) return &terms;
+
+    const auto compiled = dsl::compile_term_regex(regex.source, regex.case_insensitive);
+    if (!compiled) return std::unexpected(LowerError::BadRegex{regex.source, compiled.error()});
+    uint64_t count = 0;
+    KORVEL_TRY_VOID(visit_matching_terms(unit_, **compiled, [&](std::string_view term) {
+      if (++count <= EXPANSION_MAX) terms.emplace_back(term);
+    }));
+    if (count > EXPANSION_MAX) {
+      return std::unexpected(
+          base::LimitExceeded{base::LimitKind::RegexExpansion, count, EXPANSION_MAX});
+    }
+    return &terms;
+  }
+
+  Result term_stream(const std::string& term) { return unit_.position_stream(term); }
+
+  std::expected<StreamList, LowerError> term_streams(const std::vector<std::string>& terms) {
+    StreamList streams;
+    streams.reserve(terms.size());
+    for (const std::string& term : terms) {
+      KORVEL_TRY(stream, term_stream(term));
+      streams.push_back(std::move(stream));
+    }
+    return streams;
+  }
+
+  Stream any_stream() { return std::make_unique<AnyStream>(unit_, positions_); }
+
+  Result lower_node(const dsl::Any&, Scopes) { return any_stream(); }
+
+  Result lower_node(const dsl::Bool& boolean, Scopes scopes) {
+    return confine(lower_clauses(boolean), scopes);
+  }
+
+  Result lower_clauses(const dsl::Bool& boolean) {
+    StreamList must;
+    StreamList should;
+    StreamList must_not;
+    for (const auto& [occur, query] : boolean.clauses) {
+      KORVEL_TRY(stream, lower(query, {}));
+      (occur == dsl::Occur::Must     ? must
+       : occur == dsl::Occur::Should ? should
+                                     : must_not)
+          .push_back(std::move(stream));
+    }
+    if (boolean.clauses.empty()) return std::unexpected(LowerError::NoClauses{});
+    if (must.empty() && should.empty()) return std::unexpected(LowerError::OnlyNegativeClauses{});
+
+    // Next to clauses that must match, those that should match select nothing.
+    KORVEL_TRY(positive, !must.empty()
+                             ? single_or(std::move(must),
+                                         [](StreamList streams) -> Result {
+                                           return algebra::ops::contains(std::move(streams), 0);
+                                         })
+                             : single_or(std::move(should), algebra::ops::union_of));
+    if (must_not.empty()) return positive;
+    KORVEL_TRY(negative, single_or(std::move(must_not), algebra::ops::union_of));
+    return doc_set::exclude(std::move(positive), std::move(negative));
+  }
+
+  Result lower_node(const dsl::RangeFilter& range, Scopes) {
+    return std::unexpected(LowerError::RangeFilterUnsupported{range.field});
+  }
+
+  Result lower_node(const dsl::Cut& cut, Scopes) {
+    return std::unexpected(dsl::ArityError{dsl::ArityError::CutOutsideStruct{cut.structure.name}});
+  }
+
+  const index::UnitReader& unit_;
+  CaptureTable captures_;
+  std::map<std::pair<std::string, bool>, std::vector<std::string>> expansions_;
+  std::shared_ptr<PositionRun> positions_ = std::make_shared<PositionRun>();
+};
+
+}  // namespace
+
+std::expected<LoweredQuery, LowerError> lower_unit_query(const index::UnitReader& unit,
+                                                         const QueryNode& query) {
+  KORVEL_TRY_VOID(query.validate());
+  UnitLowering lowering(unit);
+  KORVEL_TRY(stream, lowering.lower(query, {}));
+  return LoweredQuery{std::move(stream), lowering.capture_names()};
+}
+
+}  // namespace korvel::planner

@@ -1,0 +1,31 @@
+// Turns a query into streams over one unit. Every unit is lowered for itself: its analyzer version
+// decides what a literal means, its dictionary what a pattern matches.
+//
+// Threads: any number may lower at once, each result belongs to one thread.
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "algebra/window_stream.h"
+#include "dsl/query_node.h"
+#include "index/unit_reader.h"
+#include "planner/lower_error.h"
+
+namespace korvel::planner {
+
+// The stream reads the unit, which must outlive it.
+struct LoweredQuery {
+  std::unique_ptr<algebra::WindowStream> stream;
+  std::vector<std::string> capture_names;  // by the capture ids in the windows
+};
+
+// Validates the query first: it may come from a peer.
+std::expected<LoweredQuery, LowerError> lower_unit_query(const index::UnitReader& unit,
+                                                         const dsl::QueryNode& query);
+std::expected<LoweredQuery, LowerError> lower_unit_query(index::UnitReader&& temporary,
+                                                         const dsl::QueryNode& query) = delete;
+
+}  // namespace korvel::planner
