@@ -72,7 +72,8 @@ class KeyChange {
   uint64_t key_prefix_ = 0;
 };
 
-// Tables of level 0 are a source each, those of a deeper level one together.
+// Tables of level 0 are a source each, those of a deeper level one together. What is read once, and
+// then replaced, stays out of the block cache.
 Result<MergedIterator> open_inputs(const TableList& inputs,
                                    const std::shared_ptr<const Comparator>& comparator) {
   MergedIterator::Sources sources;
@@ -81,14 +82,14 @@ Result<MergedIterator> open_inputs(const TableList& inputs,
     const uint32_t level = tables[i]->meta().level;
     if (level == 0) {
       KORVEL_TRY(reader, tables[i]->reader());
-      sources.push_back(std::make_unique<TableIter>(std::move(reader)));
+      sources.push_back(std::make_unique<TableIter>(std::move(reader), CacheUse::Bypass));
       ++i;
       continue;
     }
     const size_t first = i;
     while (i < tables.size() && tables[i]->meta().level == level) ++i;
-    sources.push_back(
-        std::make_unique<LevelIterator>(tables.subspan(first, i - first), *comparator));
+    sources.push_back(std::make_unique<LevelIterator>(tables.subspan(first, i - first), *comparator,
+                                                      CacheUse::Bypass));
   }
   return MergedIterator(comparator, std::move(sources));
 }

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "peladb/table_iterator.h"
-
 namespace peladb {
 
 size_t find_table(std::span<const TableRef> tables, const KeyOrder& order, std::string_view key) {
@@ -23,7 +21,7 @@ bool LevelIterator::open_table() {
     status_ = std::move(reader).error();
     return false;
   }
-  current_ = std::make_unique<TableIter>(std::move(*reader));
+  current_ = std::make_unique<TableIter>(std::move(*reader), cache_use_);
   return true;
 }
 

@@ -11,6 +11,7 @@
 #include "peladb/comparator.h"
 #include "peladb/internal_iterator.h"
 #include "peladb/table.h"
+#include "peladb/table_iterator.h"
 
 namespace peladb {
 
@@ -21,8 +22,9 @@ size_t find_table(std::span<const TableRef> tables, const KeyOrder& order, std::
 class LevelIterator final : public InternalIterator {
  public:
   // The tables are sorted and share no key. Whoever owns them keeps them as long as the iterator.
-  LevelIterator(std::span<const TableRef> tables, const Comparator& comparator)
-      : tables_(tables), order_(comparator) {}
+  LevelIterator(std::span<const TableRef> tables, const Comparator& comparator,
+                CacheUse cache_use = CacheUse::Fill)
+      : tables_(tables), order_(comparator), cache_use_(cache_use) {}
 
   void seek_to_first() override;
   void seek(std::string_view key, uint64_t sequence) override;
@@ -37,9 +39,10 @@ class LevelIterator final : public InternalIterator {
 
   const std::span<const TableRef> tables_;
   const KeyOrder order_;
+  const CacheUse cache_use_;
   size_t position_ = 0;
-  std::unique_ptr<InternalIterator> current_;
-  std::unique_ptr<InternalIterator> previous_;  // an entry's views survive one further next()
+  std::unique_ptr<TableIter> current_;
+  std::unique_ptr<TableIter> previous_;  // an entry's views survive one further next()
 };
 
 }  // namespace peladb
