@@ -11,7 +11,7 @@ namespace korvel::index {
 
 namespace {
 
-constexpr int ENTRY_BITS = 13;  // 256 KiB a thread
+constexpr int ENTRY_BITS = 15;  // 1 MiB a thread that stems
 
 }  // namespace
 
