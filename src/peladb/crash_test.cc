@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <map>
 #include <optional>
@@ -272,6 +273,7 @@ class Crash : public testing::Test {
   int run_writer(const Plan& plan, uint64_t messages = UINT64_MAX, uint64_t then_us = 0) {
     int ends[2];
     EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    std::fflush(nullptr);  // or the child could print it again
     const pid_t child = fork();
     if (child == 0) {
       close(ends[0]);

@@ -63,6 +63,10 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   // own the directory by then. Not to be taken twice by one thread.
   std::shared_lock<std::shared_mutex> stay_open();
 
+  // Brings what compaction owes up to date and asks for one when the family needs it. After every
+  // change of its tables: writers may already be waiting for it.
+  void update_compaction(const ColumnFamilyRef& family);
+
   uint64_t take_table_id() { return next_table_id.fetch_add(1, std::memory_order_relaxed); }
 
   // Where a read looks that registers no snapshot. Take the family's state first: a compaction may

@@ -283,6 +283,8 @@ Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
   if (mints_nonce) KORVEL_TRY_VOID(core->persist_manifest());
   sweep_orphans(core->options, *tiers, manifest);
   core->start_workers();
+  // What the last close interrupted goes on.
+  for (const ColumnFamilyRef& family : core->all_families()) core->update_compaction(family);
   return core;
 }
 

@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <fstream>
 #include <set>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -277,6 +278,27 @@ TEST(DbClose, FlushesEverythingAndLeavesReadersAlone) {
   db = open(Options(dir.path()));
   EXPECT_EQ(db->get(db->cf_handle("docs"), "k"), "v");
   EXPECT_EQ(db->table_stats().tables, 1u);
+}
+
+// Writers may be waiting for it, and the family's next flush for the writers.
+TEST(DbOpen, ACompactionThatIsOwedGoesOn) {
+  TempDir dir;
+  ColumnFamilyConfig config;
+  config.l0_compaction_trigger = 2;
+  {
+    const auto db = open(Options(dir.path()));
+    const ColumnFamilyRef docs = create(*db, "docs", config);
+    ASSERT_TRUE(db->put(docs, "k", "old"));
+    ASSERT_TRUE(db->flush_column_family(docs));
+    ASSERT_TRUE(db->put(docs, "k", "new"));
+  }  // the close writes the second table and merges no more
+  const auto db = open(Options(dir.path()));
+  const ColumnFamilyRef docs = db->cf_handle("docs");
+  while (db->column_family_stats(docs).compactions == 0) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_EQ(db->table_stats().tables, 1u);
+  EXPECT_EQ(db->get(docs, "k"), "new");
 }
 
 TEST(DbTables, PartitionsAreListedByName) {

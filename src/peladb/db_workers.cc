@@ -42,13 +42,20 @@ bool DbCore::flush(const FlushJob& job) {
   }
   // Until a MANIFEST names the table, the log is the only durable copy.
   if (persist_manifest()) family.remove_logs(*job.memtable);
-  family.update_compaction_debt();
-  const ColumnFamilyConfig& config = family.config();
-  if (!shared->closing.load() && (config.compaction_style != CompactionStyle::Leveled ||
-                                  family.level0_count() >= config.l0_compaction_trigger)) {
-    shared->compaction_queue.request(job.family);
-  }
+  update_compaction(job.family);
   return true;
+}
+
+void DbCore::update_compaction(const ColumnFamilyRef& family) {
+  family->update_compaction_debt();
+  const ColumnFamilyConfig& config = family->config();
+  if (shared->closing.load()) return;
+  // Deeper levels can owe enough to stop writers while level 0 is nearly empty.
+  if (config.compaction_style != CompactionStyle::Leveled ||
+      family->level0_count() >= config.l0_compaction_trigger ||
+      family->stats().pending_compaction_bytes != 0) {
+    shared->compaction_queue.request(family);
+  }
 }
 
 void DbCore::run_compaction_worker() {

@@ -120,6 +120,8 @@ DbIterator Txn::range(const ColumnFamilyRef& family, Bound lower, Bound upper) {
     return family->new_iterator(family->state(), sequence, std::move(own), lower, upper);
   };
   if (reads_snapshot()) return scan(snapshot_seq_);
+  // Up to where others' commits are complete as well, or the scan could show half of one.
+  await_own_commits(*db_);
   // Registered until the iterator holds its tables: from then on they can't lose a version.
   const RegisteredSnapshot now(db_->snapshots, db_->open_number.last_commit());
   return scan(now.sequence());
