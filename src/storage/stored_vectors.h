@@ -1,0 +1,42 @@
+// Reads the vectors of a segment, or of one generation of its vector channel, from v_vec. They must
+// be complete, without gaps and finite: anything else is a damaged segment.
+//
+// Functions without state; any thread may call them.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/digest.h"
+#include "peladb/db.h"
+#include "storage/segment_keys.h"
+#include "storage/segment_ref.h"
+#include "storage/storage_db.h"
+#include "storage/storage_error.h"
+#include "storage/vector_values.h"
+#include "vector/flat_index.h"
+#include "vector/vector_record.h"
+
+namespace korvel::storage {
+
+// The vectors in `range`, in the order of their slots. `segment` is for messages. When `raw_values`
+// is given, the stored values are appended to it, for callers that hash them.
+Result<vector::VectorSet> scan_vector_records(peladb::Txn& txn, const StorageDb& db,
+                                              const SegmentRef& segment, const keys::Range& range,
+                                              const VectorSummary& summary,
+                                              std::vector<std::string>* raw_values = nullptr);
+
+// With a generation's digest its vectors, else those directly under the segment. None: there are no
+// vectors.
+Result<std::optional<vector::FlatVectorIndex>> load_vector_segment(
+    const StorageDb& db, const SegmentRef& segment,
+    const std::optional<base::ContentDigest>& generation = std::nullopt);
+
+// The one vector in `slot`, which an index points to.
+Result<vector::VectorRecord> load_probed_record(
+    const StorageDb& db, const SegmentRef& segment,
+    const std::optional<base::ContentDigest>& generation, uint32_t slot, uint32_t dimension);
+
+}  // namespace korvel::storage

@@ -1,0 +1,30 @@
+// Exact search over the vectors of a segment or of the unsealed tail.
+//
+// Threads: immutable once built; any number may search.
+#pragma once
+
+#include <expected>
+#include <utility>
+
+#include "vector/vector_error.h"
+#include "vector/vector_record.h"
+
+namespace korvel::vector {
+
+class FlatVectorIndex {
+ public:
+  // Orders the vectors by key. Refuses a dimension of 0.
+  static std::expected<FlatVectorIndex, VectorError> create(VectorSet records, VectorMetric metric);
+
+  const VectorSet& records() const { return records_; }
+  VectorMetric metric() const { return metric_; }
+
+ private:
+  FlatVectorIndex(VectorSet records, VectorMetric metric)
+      : records_(std::move(records)), metric_(metric) {}
+
+  VectorSet records_;
+  VectorMetric metric_;
+};
+
+}  // namespace korvel::vector
