@@ -26,10 +26,6 @@ struct Message {
 
 }  // namespace
 
-ObjectStoreError ObjectStoreError::from_io(const base::IoError& error) {
-  return Other{error.message()};
-}
-
 std::string ObjectStoreError::message() const { return std::visit(Message{}, failure_); }
 
 }  // namespace korvel::objstore

@@ -47,8 +47,9 @@ class ObjectStoreError {
           ObjectStoreError(Kind&& failure)  // NOLINT
       : failure_(std::forward<Kind>(failure)) {}
 
-  // Other, with the system's own text.
-  static ObjectStoreError from_io(const base::IoError& error);
+  // Other, with the system's own text. Implicit, so that KORVEL_TRY wraps it.
+  ObjectStoreError(const base::IoError& error)
+      : ObjectStoreError(Other{error.message()}) {}  // NOLINT
 
   const Failure& failure() const { return failure_; }
   template <typename Kind>
@@ -73,5 +74,10 @@ class ObjectStoreError {
 template <typename T>
 using Result = std::expected<T, ObjectStoreError>;
 using Status = Result<void>;
+
+// `return other_failure("...")` in a function that returns a Result.
+inline std::unexpected<ObjectStoreError> other_failure(std::string message) {
+  return std::unexpected(ObjectStoreError(ObjectStoreError::Other{std::move(message)}));
+}
 
 }  // namespace korvel::objstore
