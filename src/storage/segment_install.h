@@ -1,0 +1,33 @@
+// Puts a prepared segment into the store, at the slot that its content names. It can be repeated at
+// will: an installed segment is left as it is, one that was written in part is completed, and a
+// slot that holds anything else is refused and never touched.
+//
+// Threads: any number; installations of one segment wait for each other.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "storage/prepared_base.h"
+#include "storage/segment_record.h"
+#include "storage/storage_db.h"
+#include "storage/storage_error.h"
+
+namespace korvel::storage {
+
+struct MaterializeOutcome {
+  SegmentRecord record;  // without impacts or vectors
+  // Entries of the base lanes that were found or read back in the store.
+  uint64_t keys_written = 0;
+  uint64_t value_bytes = 0;
+};
+
+// Whether to read the lanes back and compare them after they were written.
+enum class ReadBack : uint8_t { Skip, Verify };
+
+// On success everything is durable and the segment can be read.
+Result<MaterializeOutcome> materialize_base(StorageDb& db, std::string_view namespace_name,
+                                            uint64_t cluster_key, const PreparedBase& base,
+                                            ReadBack read_back = ReadBack::Skip);
+
+}  // namespace korvel::storage

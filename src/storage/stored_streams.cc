@@ -1,0 +1,100 @@
+#include "storage/stored_streams.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "storage/segment_keys.h"
+#include "storage/structure_value.h"
+
+namespace korvel::storage {
+
+using algebra::NO_DOCUMENT;
+
+uint32_t StoredPositionStream::find_doc(uint32_t target) {
+  if (auto moved = cursor_.seek(target); !moved) segment_.fail_streams(std::move(moved).error());
+  return cursor_.doc();
+}
+
+algebra::WindowList StoredPositionStream::load_windows() {
+  const auto positions = cursor_.positions();
+  if (!positions) {
+    segment_.fail_streams(positions.error());
+    return {};
+  }
+  if (positions->front() != algebra::NO_POSITION &&
+      std::ranges::adjacent_find(*positions) == positions->end()) {
+    return {.starts = *positions};
+  }
+  // Readers accept lists that no writer makes; windows start at distinct positions from 1 on.
+  distinct_.assign(positions->begin(), positions->end());
+  distinct_.erase(std::unique(distinct_.begin(), distinct_.end()), distinct_.end());
+  std::erase(distinct_, algebra::NO_POSITION);
+  return {.starts = distinct_};
+}
+
+StoredStructureStream::StoredStructureStream(const SegmentReader& segment, uint16_t kind)
+    : WindowStream(segment.doc_count()),
+      segment_(segment),
+      kind_(kind),
+      documents_(segment.db()
+                     .engine()
+                     .begin_txn(peladb::IsolationLevel::Snapshot)
+                     .range(segment.db().cf().s_struct,
+                            peladb::Bound::included(segment.key_prefix().bytes()),
+                            peladb::Bound::excluded(keys::segment_prefix_end(segment.segment())))),
+      key_(keys::structure_key(segment.key_prefix(), 0)) {}
+
+uint32_t StoredStructureStream::find_doc(uint32_t target) {
+  const Result<uint32_t> found = find_instances(target);
+  if (found) return *found;
+  segment_.fail_streams(to_index_error(found.error()));
+  return NO_DOCUMENT;
+}
+
+Result<uint32_t> StoredStructureStream::find_instances(uint32_t target) {
+  const size_t docno_at = segment_.key_prefix().bytes().size();
+  const auto is_whole = [&] { return documents_.key().size() >= docno_at + sizeof(uint32_t); };
+  const auto docno = [&] { return base::load_be32(documents_.key().data() + docno_at); };
+  bool positioned = documents_.valid();
+  while (true) {
+    // Documents often come one after the other.
+    if (positioned) documents_.next();
+    if (!positioned || (documents_.valid() && is_whole() && docno() < target)) {
+      base::store_be32(key_.data() + docno_at, target);
+      documents_.seek(key_);
+      documents_.settle();
+    }
+    positioned = true;
+    if (!documents_.valid()) {
+      KORVEL_TRY_VOID(check_scan_complete(documents_.status()));
+      return NO_DOCUMENT;
+    }
+    if (!is_whole()) {
+      return segment_.corrupt(BaseLane::Structures,
+                              "structure key is shorter than its docno field");
+    }
+    if (docno() >= segment_.doc_count()) {
+      return segment_.corrupt(BaseLane::Structures,
+                              "a structure block names a docno past the document count");
+    }
+    KORVEL_TRY_VOID(decode_structures_unlabelled(documents_.value(), spans_));
+    starts_.clear();
+    for (const index::StructureSpan& span : spans_) {
+      const auto& range = span.heading ? span.heading : span.body;
+      if (span.kind == kind_ && range && range->first != algebra::NO_POSITION) {
+        starts_.push_back(range->first);
+      }
+    }
+    if (!starts_.empty()) return docno();
+    target = docno() + 1;
+  }
+}
+
+algebra::WindowList StoredStructureStream::load_windows() {
+  std::ranges::sort(starts_);
+  starts_.erase(std::unique(starts_.begin(), starts_.end()), starts_.end());
+  return {.starts = starts_};
+}
+
+}  // namespace korvel::storage
