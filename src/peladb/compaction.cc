@@ -112,25 +112,29 @@ Status drop_old_tables(DbCore& db, ColumnFamily& family) {
   return {};
 }
 
-Status merge_all_levels(DbCore& db, ColumnFamily& family) {
+// The caller holds the whole key range.
+Status compact_level_into(DbCore& db, ColumnFamily& family, uint32_t source, uint32_t target) {
+  KORVEL_TRY_VOID(db.shared->latch->check());
+  auto job =
+      CompactionJob::explicit_job(family, source, target, family.pick_inputs(source, target));
+  KORVEL_TRY_VOID(job.run(db));
+  ++family.compaction().completed;
+  return {};
+}
+
+Status compact_all_levels(DbCore& db, ColumnFamily& family) {
   const std::lock_guard running(family.compaction().running);
   const KeyRangeGuard everything = family.range_lock().lock({});
-  const auto merge = [&](uint32_t source, uint32_t target) -> Status {
-    KORVEL_TRY_VOID(db.shared->latch->check());
-    auto job =
-        CompactionJob::explicit_job(family, source, target, family.pick_inputs(source, target));
-    KORVEL_TRY_VOID(job.run(db));
-    ++family.compaction().completed;
-    return {};
-  };
   const uint32_t bottom = family.bottom_level();
-  for (uint32_t level = 0; level < bottom; ++level) KORVEL_TRY_VOID(merge(level, level + 1));
-  return merge(bottom, bottom);
+  for (uint32_t level = 0; level < bottom; ++level) {
+    KORVEL_TRY_VOID(compact_level_into(db, family, level, level + 1));
+  }
+  return compact_level_into(db, family, bottom, bottom);
 }
 
 }  // namespace
 
-Result<Outcome> run(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
+Result<Outcome> run_pending_compactions(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
   if (family->config().compaction_style == CompactionStyle::Fifo) {
     KORVEL_TRY_VOID(drop_old_tables(db, *family));
     return Outcome::Done;
@@ -149,13 +153,13 @@ Result<Outcome> run(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
   return Outcome::Done;
 }
 
-Status run_fully(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
+Status compact_column_family(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
   if (db.options.read_only) return std::unexpected(DbError::read_only("database is read-only"));
   const auto open = db.stay_open();
   if (!open) return std::unexpected(DbError::read_only("database is closed"));
-  KORVEL_TRY_VOID(run(db, family));
+  KORVEL_TRY_VOID(run_pending_compactions(db, family));
   if (family->config().compaction_style == CompactionStyle::Fifo) return {};
-  const Status merged = merge_all_levels(db, *family);
+  const Status merged = compact_all_levels(db, *family);
   family->update_compaction_debt();
   return merged;
 }
@@ -163,7 +167,7 @@ Status run_fully(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
 }  // namespace compaction
 
 Status Db::compact_column_family(const ColumnFamilyRef& family) {
-  return compaction::run_fully(*core_, family);
+  return compaction::compact_column_family(*core_, family);
 }
 
 }  // namespace peladb

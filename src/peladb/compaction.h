@@ -1,5 +1,6 @@
-// Keeps the levels of a column family in shape. The compaction worker calls run() for one family at
-// a time; run_fully() serves an explicit request on the caller's thread and may run beside it.
+// Keeps the levels of a column family in shape. The compaction worker calls
+// run_pending_compactions() for one family at a time; compact_column_family() serves an explicit
+// request on the caller's thread and may run beside it.
 #pragma once
 
 #include <memory>
@@ -19,11 +20,11 @@ enum class Outcome {
 };
 
 // Runs the compactions that the family needs now and makes their results durable.
-Result<Outcome> run(DbCore& db, const std::shared_ptr<ColumnFamily>& family);
+Result<Outcome> run_pending_compactions(DbCore& db, const std::shared_ptr<ColumnFamily>& family);
 
 // Merges every level into the next, and the last one into itself. Waits for the family's other
 // compactions first and keeps new ones out.
-Status run_fully(DbCore& db, const std::shared_ptr<ColumnFamily>& family);
+Status compact_column_family(DbCore& db, const std::shared_ptr<ColumnFamily>& family);
 
 }  // namespace compaction
 

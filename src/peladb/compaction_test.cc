@@ -115,7 +115,7 @@ TEST_F(CompactionTest, KeepsWhatTheOldestSnapshotSeesAndWhatIsNewer) {
   EXPECT_EQ(content(1), "a@6 a@4 a@2 -b@5 b@3 ");
   EXPECT_EQ(get("a", snapshot.sequence) + get("b", snapshot.sequence), "23");
   db_->snapshots.release(snapshot);
-  ASSERT_TRUE(compaction::run_fully(*db_, family_));
+  ASSERT_TRUE(compaction::compact_column_family(*db_, family_));
   EXPECT_EQ(content(1), "a@6 ");
 }
 
@@ -160,7 +160,7 @@ TEST_F(CompactionTest, DropsExpiredValuesOnlyWhenNobodySeesWhatTheyReplaced) {
   ASSERT_TRUE(compact(0, 1, {flush()}));
   EXPECT_EQ(get("k") + " " + get("k", snapshot.sequence), "not found old");
   db_->snapshots.release(snapshot);
-  ASSERT_TRUE(compaction::run_fully(*db_, family_));
+  ASSERT_TRUE(compaction::compact_column_family(*db_, family_));
   EXPECT_EQ(get("k") + " " + content(1), "not found ");
 }
 
@@ -253,7 +253,8 @@ TEST_F(CompactionTest, KeepsTheInputsOnDiskWhenTheManifestCannotBeWritten) {
   fs::create_directory(obstacle);
   EXPECT_EQ(compact(0, 1, {input}).error().kind(), DbError::Kind::Io);
   EXPECT_EQ(get("k"), "value");
-  EXPECT_EQ(compaction::run_fully(*db_, family_).error().kind(), DbError::Kind::Poisoned);
+  EXPECT_EQ(compaction::compact_column_family(*db_, family_).error().kind(),
+            DbError::Kind::Poisoned);
   db_->close();
   fs::remove(obstacle);
   db_ = DbCore::open(Options(dir_.path())).value();
@@ -280,7 +281,7 @@ TEST_F(CompactionTest, LeavesTablesOfOtherDatabasesAlone) {
   EXPECT_EQ(CompactionJob::reserve(*family_, 0, 1, {over}).error(),
             CompactionJob::Refusal::Foreign);
   EXPECT_TRUE(compact(0, 1, {beside}));
-  ASSERT_TRUE(compaction::run_fully(*db_, family_));
+  ASSERT_TRUE(compaction::compact_column_family(*db_, family_));
   EXPECT_EQ(family_->own_tables(0), TableList{over});
   EXPECT_EQ(family_->state()->level(1).back()->id(), foreign.id);
 }
@@ -293,7 +294,7 @@ TEST_F(CompactionTest, BringsEveryLevelBelowItsTarget) {
   create();
   const auto compact_now = [&] {
     while (true) {  // the worker may be at it as well
-      const auto outcome = compaction::run(*db_, family_);
+      const auto outcome = compaction::run_pending_compactions(*db_, family_);
       ASSERT_TRUE(outcome);
       if (*outcome == compaction::Outcome::Done) return;
       std::this_thread::yield();
@@ -313,7 +314,7 @@ TEST_F(CompactionTest, BringsEveryLevelBelowItsTarget) {
       put("150", expected["150"] = "last");
       flush();
     }
-    EXPECT_EQ(compaction::run(*db_, family_), compaction::Outcome::Blocked);
+    EXPECT_EQ(compaction::run_pending_compactions(*db_, family_), compaction::Outcome::Blocked);
   }
   compact_now();
   EXPECT_LT(family_->own_tables(0).size(), 4U);
@@ -339,7 +340,7 @@ TEST_F(CompactionTest, DropsTheOldestTablesOfFifoFamilies) {
   EXPECT_EQ(family_->stats().pending_compaction_bytes, 0U);
   fs::last_write_time(tables[1]->klog_path(),
                       fs::file_time_type::clock::now() - std::chrono::hours(2));
-  ASSERT_TRUE(compaction::run(*db_, family_));
+  ASSERT_TRUE(compaction::run_pending_compactions(*db_, family_));
   EXPECT_EQ(family_->own_tables(0), (TableList{tables[3], tables[2], tables[0]}));
 
   const uint64_t table_bytes = tables[0]->meta().size_bytes();

@@ -60,7 +60,7 @@ void DbCore::update_compaction(const ColumnFamilyRef& family) {
 
 void DbCore::run_compaction_worker() {
   while (const ColumnFamilyRef family = shared->compaction_queue.take()) {
-    const auto outcome = compaction::run(*this, family);
+    const auto outcome = compaction::run_pending_compactions(*this, family);
     const bool retry = !outcome || *outcome == compaction::Outcome::Blocked;
     shared->compaction_queue.finish(family, retry && !shared->latch->poisoned());
   }
