@@ -1,14 +1,30 @@
 // A bucket of an S3 service.
+//
+// Temporary failures are tried again with growing pauses, except in get_with_version(), whose
+// callers decide themselves. Keys that are empty or end in "/" name no object here: they can't be
+// read or written, and list() leaves them out.
 #pragma once
 
+#include <chrono>
 #include <memory>
 
+#include "objstore/http_client.h"
 #include "objstore/object_store.h"
 #include "objstore/s3_config.h"
 
 namespace korvel::objstore {
 
+struct S3StoreOptions {
+  HttpLimits limits = {};
+  // For puts of BULK_BODY_BYTES and more, which a service may take long to store.
+  HttpLimits bulk_limits = {.wait = std::chrono::minutes(30)};
+  // Before the first retry; doubled for each further one.
+  std::chrono::milliseconds first_pause{1000};
+
+  static constexpr size_t BULK_BODY_BYTES = 32 << 20;
+};
+
 // Sends no request yet: a service that can't be reached shows with the first operation.
-Result<std::shared_ptr<ObjectStore>> open_s3_store(S3Config config);
+Result<std::shared_ptr<ObjectStore>> open_s3_store(S3Config config, S3StoreOptions options = {});
 
 }  // namespace korvel::objstore

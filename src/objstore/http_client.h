@@ -1,0 +1,82 @@
+// HTTP requests for the S3 store: one request, one connection, one answer held in memory.
+//
+// Threads: any number may call one client at once; each call blocks its thread until the answer is
+// complete.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace korvel::objstore {
+
+struct HttpHeader {
+  std::string name;
+  std::string value;
+};
+
+struct HttpRequest {
+  std::string method;
+  std::string url;  // sent as it stands: nothing is encoded, no "/../" folded away
+  std::vector<HttpHeader> headers;
+  std::string_view body;  // sent only with PUT and POST
+};
+
+struct HttpResponse {
+  int status = 0;
+  std::vector<HttpHeader> headers;  // names in lower case
+  std::string body;
+
+  bool is_success() const { return status >= 200 && status < 300; }
+  // The value of the first header of this name, which is given in lower case; nullptr without one.
+  const std::string* header(std::string_view name) const;
+};
+
+// No answer came, or only a part of one.
+struct HttpFailure {
+  std::string message;
+  std::string cause;  // what the system or the TLS library adds to it; may be empty
+  // Whether the same request may succeed later.
+  bool is_temporary;
+  // Whether the service may have acted on the request. False only when it certainly didn't get it.
+  bool may_have_arrived;
+};
+
+struct HttpLimits {
+  std::chrono::milliseconds connect{10'000};
+  // For the head of the answer, counted from the start of the request, upload included, and then
+  // afresh for each piece of the body. The whole request has no limit.
+  std::chrono::milliseconds wait{60'000};
+};
+
+class HttpClient {
+ public:
+  // The error is the library's text.
+  static std::expected<std::unique_ptr<HttpClient>, std::string> create(HttpLimits limits);
+  ~HttpClient();
+  HttpClient(const HttpClient&) = delete;
+  HttpClient& operator=(const HttpClient&) = delete;
+
+  // Answers of any status are results. Redirects are not followed: a signature holds for one host.
+  std::expected<HttpResponse, HttpFailure> send(const HttpRequest& request);
+
+ private:
+  // What a request needs of the library. Kept from one request to the next, though connections are
+  // not: setting up TLS anew each time costs more than most requests.
+  struct Session;
+
+  explicit HttpClient(HttpLimits limits);
+  std::unique_ptr<Session> take_session();
+  void keep_session(std::unique_ptr<Session> session);
+
+  const HttpLimits limits_;
+  std::mutex sessions_mutex_;
+  std::vector<std::unique_ptr<Session>> idle_sessions_;  // guarded by sessions_mutex_
+};
+
+}  // namespace korvel::objstore

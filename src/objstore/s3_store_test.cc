@@ -1,0 +1,255 @@
+#include "objstore/s3_store.h"
+
+#include <cstdlib>
+#include <map>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "objstore/s3_bucket.h"
+#include "objstore/s3_test_server.h"
+#include "objstore/store_contract.h"
+
+namespace korvel::objstore {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Fault = S3TestServer::Fault;
+using None = PutCondition::None;
+using IfNotExists = PutCondition::IfNotExists;
+using IfMatch = PutCondition::IfMatch;
+
+// Sets or clears variables, and restores them at the end.
+class Environment {
+ public:
+  ~Environment() {
+    for (const auto& [name, value] : before_) assign(name, value);
+  }
+  void set(const std::string& name, std::optional<std::string> value) {
+    const char* now = std::getenv(name.c_str());
+    before_.emplace(name, now == nullptr ? std::nullopt : std::optional<std::string>(now));
+    assign(name, value);
+  }
+
+ private:
+  static void assign(const std::string& name, const std::optional<std::string>& value) {
+    value ? ::setenv(name.c_str(), value->c_str(), 1) : ::unsetenv(name.c_str());
+  }
+  std::map<std::string, std::optional<std::string>> before_;
+};
+
+// Against a real service if the environment names one, which makes the bucket if it's missing.
+std::shared_ptr<ObjectStore> open_bucket() {
+  if (const auto config = S3Config::from_env()) {
+    const auto bucket = S3Bucket::create(*config);
+    const auto http = HttpClient::create({});
+    if (bucket && http && !bucket->send(**http, {.method = "HEAD", .key = ""}))
+      (void)bucket->send(**http, {.method = "PUT", .key = ""});
+    return open_s3_store(*config).value();
+  }
+  static const S3TestServer server;
+  server.export_credentials();
+  S3Config config = server.config();
+  config.root = "/a root//of two levels/";
+  return open_s3_store(config).value();
+}
+
+INSTANTIATE_TEST_SUITE_P(S3, StoreContract, testing::Values(Backend{open_bucket}));
+
+std::string text_of(const Result<std::string>& result) {
+  return result ? *result : result.error().message();
+}
+
+class S3Store : public testing::Test {
+ protected:
+  // Doesn't wait between attempts.
+  std::shared_ptr<ObjectStore> open(HttpLimits limits = {}) {
+    return open_s3_store(server_.config(), {.limits = limits, .first_pause = {}}).value();
+  }
+
+  S3TestServer server_;
+  std::shared_ptr<ObjectStore> store_ = open();
+};
+
+TEST_F(S3Store, RecognisesItsOwnPutWhenTheFirstAnswerWasLost) {
+  server_.fail_next({Fault::LostAnswer});
+  const auto created = store_->put("k", "one", IfNotExists{});
+  ASSERT_TRUE(created) << created.error().message();
+  server_.fail_next({Fault::LostAnswer, Fault::LostAnswer});
+  const auto replaced = store_->put("k", "two", IfMatch{*created});
+  ASSERT_TRUE(replaced) << replaced.error().message();
+  EXPECT_EQ(store_->get_with_version("k")->version, *replaced);
+
+  // Somebody else's object stays a refusal.
+  server_.fail_next({Fault::Unavailable});
+  const auto refused = store_->put("k", "three", IfNotExists{});
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().is<ObjectStoreError::PreconditionFailed>());
+  // Without a doubt about an earlier attempt, equal bytes are no success either.
+  EXPECT_FALSE(store_->put("k", "two", IfNotExists{}));
+}
+
+TEST_F(S3Store, RetriesTemporaryFailuresThreeTimes) {
+  ASSERT_TRUE(store_->put("k", "text", None{}));
+  server_.take_requests();
+  server_.fail_next({Fault::Unavailable, Fault::LostAnswer, Fault::Unavailable});
+  EXPECT_EQ(text_of(store_->get("k")), "text");
+  EXPECT_EQ(server_.take_requests().size(), 4u);
+
+  server_.fail_next(
+      {Fault::Unavailable, Fault::Unavailable, Fault::Unavailable, Fault::Unavailable});
+  EXPECT_EQ(text_of(store_->get("k")),
+            "object-store error: get: the service answered 503 | caused by: SlowDown: told & "
+            "tested");
+  EXPECT_EQ(server_.take_requests().size(), 4u);
+
+  server_.fail_next({Fault::Unavailable});
+  EXPECT_FALSE(store_->get_with_version("k"));
+  EXPECT_THAT(server_.take_requests(), ElementsAre("GET /bucket/k"));
+}
+
+TEST_F(S3Store, MapsWhatAPutIsAnswered) {
+  server_.fail_next({Fault::Conflict});
+  EXPECT_EQ(text_of(store_->put("k", "", IfNotExists{})), "object-store conflict for key k");
+  server_.fail_next({Fault::Conflict});
+  EXPECT_EQ(text_of(store_->put("k", "", None{})),
+            "object-store error: put_if: the service answered 409 | caused by: "
+            "ConditionalRequestConflict: told & tested");
+  EXPECT_EQ(text_of(store_->put("k", "", IfMatch{"e1"})), "object not found: k");
+
+  S3Config config = server_.config();
+  config.bucket = "missing";
+  const auto missing = open_s3_store(config).value();
+  EXPECT_EQ(text_of(missing->put("k", "", None{})), "object-store conflict for key k");
+  EXPECT_FALSE(missing->remove("k"));
+  config = server_.config();
+  config.secret_key = "wrong";
+  EXPECT_THAT(text_of(open_s3_store(config).value()->put("k", "", None{})),
+              HasSubstr("answered 403 | caused by: SignatureDoesNotMatch"));
+}
+
+TEST_F(S3Store, CopesWithServicesThatLeaveThingsOut) {
+  server_.fail_next({Fault::NoETag});
+  EXPECT_EQ(text_of(store_->put("k", "0123456789", None{})), "");
+  server_.fail_next({Fault::NoETag});
+  EXPECT_EQ(store_->get_with_version("k").error().message(),
+            "object-store error: get_with_version: successful read for k returned no ETag");
+
+  const auto whole_object_for = [&](uint64_t offset, uint64_t len) {
+    server_.fail_next({Fault::NoRanges});
+    return text_of(store_->get_range("k", offset, len));
+  };
+  EXPECT_EQ(whole_object_for(3, 4), "3456");
+  EXPECT_EQ(whole_object_for(8, 4), "range 8+4 out of bounds for object k (10 bytes)");
+  EXPECT_EQ(whole_object_for(12, 1), "range 12+1 out of bounds for object k (10 bytes)");
+}
+
+TEST_F(S3Store, LimitsEachWaitForTheService) {
+  ASSERT_TRUE(store_->put("k", "text", None{}));
+  const auto hasty = open({.wait = std::chrono::milliseconds(50)});
+  for (const Fault fault : {Fault::Silence, Fault::HalfABody}) {
+    server_.fail_next({fault});
+    const auto stored = hasty->get_with_version("k");
+    ASSERT_FALSE(stored);
+    EXPECT_THAT(stored.error().message(), HasSubstr("the service did not answer in time"));
+  }
+
+  // Large bodies have a limit of their own.
+  const auto patient =
+      open_s3_store(server_.config(),
+                    {.bulk_limits = {.wait = std::chrono::milliseconds(1)}, .first_pause = {}})
+          .value();
+  const std::string large(S3StoreOptions::BULK_BODY_BYTES, 'x');
+  server_.fail_next({Fault::Silence, Fault::Silence, Fault::Silence, Fault::Silence});
+  EXPECT_THAT(text_of(patient->put("k", large, None{})), HasSubstr("did not answer in time"));
+}
+
+TEST_F(S3Store, RefusesKeysThatNameNoObject) {
+  ASSERT_TRUE(store_->put("dir/object", "text", None{}));
+  const auto bucket = S3Bucket::create(server_.config());
+  ASSERT_TRUE(bucket->send(**HttpClient::create({}), {.method = "PUT", .key = "dir/"}));
+  server_.take_requests();
+  for (const char* key : {"", "dir/"}) {
+    EXPECT_FALSE(store_->put(key, "text", None{}));
+    EXPECT_FALSE(store_->get(key));
+    EXPECT_FALSE(store_->get_with_version(key));
+    EXPECT_FALSE(store_->get_range(key, 0, 1));
+  }
+  EXPECT_FALSE(store_->remove(""));
+  EXPECT_THAT(server_.take_requests(), ElementsAre());
+  EXPECT_THAT(*store_->list(""), ElementsAre(ListedObject{"dir/object", 4}));
+}
+
+TEST_F(S3Store, AddressesEveryKeyAsItStands) {
+  const std::string keys[] = {"/x", "a//b", "a/../b", "a b+c%20%d&e=f?#\\", "line\r\nfeed\x01",
+                              "é~"};
+  for (const std::string& key : keys) {
+    ASSERT_EQ(text_of(store_->put(key, key, IfNotExists{})).size(), 32u) << key;
+    EXPECT_EQ(text_of(store_->get(key)), key);
+    EXPECT_THAT(*store_->list(key), ElementsAre(ListedObject{key, key.size()}));
+  }
+  EXPECT_EQ(store_->list("")->size(), std::size(keys));
+  // A version that could end its header never gets that far.
+  EXPECT_EQ(text_of(store_->put("é~", "", IfMatch{"v\r\nx-amz-acl: public-read"})),
+            "object-store precondition failed for key é~");
+}
+
+TEST(S3StoreConfig, ReadsTheEnvironment) {
+  Environment environment;
+  for (const char* name : {"BUCKET", "REGION", "KEY", "SECRET", "ROOT", "ENDPOINT"})
+    environment.set(std::string("KORVEL_S3_") + name, std::nullopt);
+  environment.set("KORVEL_S3_BUCKET", "b");
+  EXPECT_FALSE(S3Config::from_env());
+  environment.set("KORVEL_S3_BUCKET", std::nullopt);
+
+  environment.set("KORVEL_S3_ENDPOINT", "http://e:9000");
+  auto config = S3Config::from_env().value();
+  const auto described = [&] { return open_s3_store(config).value()->describe(); };
+  EXPECT_EQ(described(),
+            "s3 bucket korvel-wal at http://e:9000 (region us-east-1, path-style, access key id )");
+
+  environment.set("KORVEL_S3_ROOT", "");
+  environment.set("KORVEL_S3_KEY", "k1");
+  environment.set("KORVEL_S3_SECRET", "s3cret");
+  environment.set("KORVEL_S3_REGION", "\xFF");
+  config = S3Config::from_env().value();
+  EXPECT_EQ(config.secret_key, "s3cret");
+  EXPECT_EQ(config.root, "");
+  EXPECT_EQ(described(),
+            "s3 bucket korvel-wal at http://e:9000 (region us-east-1, path-style, access key id "
+            "k1)");
+  config.root = "data";
+  config.path_style = false;
+  EXPECT_EQ(described(),
+            "s3 bucket korvel-wal/data at http://e:9000 (region us-east-1, virtual-host, access "
+            "key id k1)");
+}
+
+TEST(S3StoreConfig, RefusesWhatCannotBeAddressed) {
+  const struct {
+    const char* endpoint;
+    const char* bucket;
+    bool path_style;
+    const char* refusal;
+  } cases[] = {
+      {"localhost:9000", "b", true, ""},
+      {"https://[::1]:9000/gateway/", "b c", true, ""},
+      {"", "b", true, "the endpoint is not a plain http or https URL"},
+      {"ftp://e", "b", true, "the endpoint is not a plain http or https URL"},
+      {"http://user:password@e", "b", true, "the endpoint is not a plain http or https URL"},
+      {"http://e/?x=1", "b", true, "the endpoint is not a plain http or https URL"},
+      {"http://e", "", true, "the bucket has no name"},
+      {"http://e", "x/y", false, "the bucket's name can't be part of a host name"},
+  };
+  for (const auto& [endpoint, bucket, path_style, refusal] : cases) {
+    const auto store =
+        open_s3_store({.endpoint = endpoint, .bucket = bucket, .path_style = path_style});
+    EXPECT_EQ(store ? "" : store.error().message(),
+              *refusal == '\0' ? "" : std::string("object-store error: build operator: ") + refusal)
+        << endpoint;
+  }
+}
+
+}  // namespace
+}  // namespace korvel::objstore

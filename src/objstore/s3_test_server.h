@@ -1,0 +1,340 @@
+// A small S3 service for tests, on a free port of the loopback interface: one bucket in memory. It
+// checks signatures, honours conditions and ranges, pages its listings, and fails on request.
+#pragma once
+
+#include <cctype>
+#include <charconv>
+#include <cstdlib>
+#include <deque>
+#include <initializer_list>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include <arpa/inet.h>
+#include <fmt/format.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "base/assert.h"
+#include "base/hash.h"
+#include "base/hex.h"
+#include "objstore/s3_config.h"
+#include "objstore/s3_signature.h"
+#include "objstore/store_spec.h"
+
+namespace korvel::objstore {
+
+class S3TestServer {
+ public:
+  // What goes wrong with one request.
+  enum class Fault {
+    None,
+    LostAnswer,   // carried out, but the connection closes without an answer
+    Unavailable,  // 503, not carried out
+    Conflict,     // 409, not carried out
+    Silence,      // no answer, and the connection stays open
+    HalfABody,    // half of the answer's body, then silence
+    NoETag,
+    NoRanges,  // 200 with the whole object where a range was asked for
+  };
+
+  S3TestServer() {
+    listener_ = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    KORVEL_ASSERT(::bind(listener_, any, length) == 0 && ::listen(listener_, 128) == 0 &&
+                      ::getsockname(listener_, any, &length) == 0,
+                  "a port to listen on");
+    port_ = ntohs(address.sin_port);
+    for (int i = 0; i < THREADS; ++i) threads_.emplace_back([this] { serve(); });
+  }
+  S3TestServer(const S3TestServer&) = delete;
+  S3TestServer& operator=(const S3TestServer&) = delete;
+  ~S3TestServer() {
+    ::shutdown(listener_, SHUT_RDWR);
+    for (std::thread& thread : threads_) thread.join();
+    ::close(listener_);
+  }
+
+  S3Config config() const {
+    return {.endpoint = fmt::format("http://127.0.0.1:{}", port_),
+            .bucket = "bucket",
+            .region = "test-region-1",
+            .access_key = "test-key",
+            .secret_key = "test/secret+key",
+            .root = std::nullopt,
+            .path_style = true};
+  }
+
+  // The credentials for this process's children and for stores opened from a spec.
+  void export_credentials() const {
+    ::setenv("KORVEL_S3_KEY", config().access_key.c_str(), 1);
+    ::setenv("KORVEL_S3_SECRET", config().secret_key.c_str(), 1);
+  }
+
+  // The next requests go wrong in this way, one after the other.
+  void fail_next(std::initializer_list<Fault> faults) {
+    const std::lock_guard lock(mutex_);
+    faults_.assign(faults);
+  }
+
+  // "PUT /bucket/key" for each request since the last call.
+  std::vector<std::string> take_requests() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(requests_, {});
+  }
+
+ private:
+  static constexpr int THREADS = 8;
+  static constexpr size_t PAGE_KEYS = 3;
+  static constexpr std::string_view TOKEN_END = "+/=";
+
+  struct Request {
+    std::string method, path, query;
+    std::map<std::string, std::string> headers;  // names in lower case
+    std::string body;
+
+    std::string header(const std::string& name) const {
+      const auto found = headers.find(name);
+      return found == headers.end() ? "" : found->second;
+    }
+  };
+  struct Answer {
+    int status = 200;
+    std::string body;
+    std::string headers;  // whole lines
+  };
+  struct Object {
+    std::string bytes, etag;
+  };
+
+  static Answer error(int status, std::string_view code) {
+    return {status,
+            fmt::format("<?xml version=\"1.0\"?><Error><Code>{}</Code>"
+                        "<Message>told &amp; tested</Message></Error>",
+                        code),
+            ""};
+  }
+
+  void serve() {
+    for (;;) {
+      const int connection = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
+      if (connection < 0) return;
+      if (const auto request = receive(connection)) answer(connection, *request);
+      ::close(connection);
+    }
+  }
+
+  static std::optional<Request> receive(int connection) {
+    std::string text;
+    const auto receive_more = [&] {
+      char buffer[1 << 16];
+      const ssize_t count = ::recv(connection, buffer, sizeof buffer, 0);
+      if (count > 0) text.append(buffer, static_cast<size_t>(count));
+      return count > 0;
+    };
+    size_t head_end;
+    while ((head_end = text.find("\r\n\r\n")) == text.npos)
+      if (!receive_more()) return std::nullopt;
+
+    Request request;
+    const std::string head = text.substr(0, head_end + 2);
+    size_t at = head.find("\r\n") + 2;
+    const std::string target =
+        head.substr(head.find(' ') + 1, head.rfind(' ', at) - head.find(' ') - 1);
+    request.method = head.substr(0, head.find(' '));
+    request.path = target.substr(0, target.find('?'));
+    if (request.path.size() < target.size()) request.query = target.substr(request.path.size() + 1);
+    for (size_t end; at < head.size(); at = end + 2) {
+      end = head.find("\r\n", at);
+      const size_t colon = head.find(": ", at);
+      std::string name = head.substr(at, colon - at);
+      for (char& c : name) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+      request.headers[name] = head.substr(colon + 2, end - colon - 2);
+    }
+    const size_t length = number(request.header("content-length"));
+    text.erase(0, head_end + 4);
+    while (text.size() < length)
+      if (!receive_more()) return std::nullopt;
+    request.body = std::move(text);
+    return request;
+  }
+
+  static size_t number(std::string_view text) {
+    size_t value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value;
+  }
+
+  void answer(int connection, const Request& request) {
+    Fault fault = Fault::None;
+    {
+      const std::lock_guard lock(mutex_);
+      requests_.push_back(request.method + ' ' + request.path);
+      if (!faults_.empty()) {
+        fault = faults_.front();
+        faults_.pop_front();
+      }
+    }
+    if (fault == Fault::Silence) return wait_for_the_end(connection);
+    Answer answer;
+    if (!is_signed(request)) {
+      answer = error(403, "SignatureDoesNotMatch");
+    } else if (fault == Fault::Unavailable) {
+      answer = error(503, "SlowDown");
+    } else if (fault == Fault::Conflict) {
+      answer = error(409, "ConditionalRequestConflict");
+    } else {
+      answer = carry_out(request, fault);
+    }
+    if (fault == Fault::LostAnswer) return;
+
+    const bool has_body = request.method != "HEAD";
+    if (has_body || answer.status != 200)
+      answer.headers += fmt::format("Content-Length: {}\r\n", answer.body.size());
+    std::string text = fmt::format("HTTP/1.1 {} Told\r\nConnection: close\r\n{}\r\n", answer.status,
+                                   answer.headers);
+    if (has_body)
+      text += answer.body.substr(0, answer.body.size() / (fault == Fault::HalfABody ? 2 : 1));
+    for (size_t sent = 0; sent < text.size();) {
+      const ssize_t count =
+          ::send(connection, text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
+      if (count <= 0) return;
+      sent += static_cast<size_t>(count);
+    }
+    if (fault == Fault::HalfABody) wait_for_the_end(connection);
+  }
+
+  // Until the client gives up.
+  static void wait_for_the_end(int connection) {
+    char byte;
+    while (::recv(connection, &byte, 1, 0) > 0) {
+    }
+  }
+
+  // Signs what arrived and compares.
+  bool is_signed(const Request& request) const {
+    // Real services encode the path afresh before they sign it.
+    if (encode_key(capability::percent_decode(request.path)) != request.path) return false;
+    const std::string authorization = request.header("authorization");
+    const std::string_view mark = "SignedHeaders=";
+    size_t first = authorization.find(mark);
+    if (first == authorization.npos) return false;
+    first += mark.size();
+    std::vector<HttpHeader> headers;
+    std::string names = authorization.substr(first, authorization.find(',', first) - first) + ';';
+    for (size_t at = 0, end; (end = names.find(';', at)) != names.npos; at = end + 1)
+      headers.push_back({names.substr(at, end - at), request.header(names.substr(at, end - at))});
+    for (const char* needed : {"host", "x-amz-date", "if-match", "if-none-match", "range"})
+      if (request.headers.contains(needed) &&
+          (';' + names).find(fmt::format(";{};", needed)) == names.npos)
+        return false;
+    const S3Config config = this->config();
+    const std::string payload_hash = base::hex_string(base::sha256(request.body));
+    return authorization == sign_request({.method = request.method,
+                                          .path = request.path,
+                                          .query = request.query,
+                                          .headers = headers,
+                                          .payload_hash = payload_hash},
+                                         {config.access_key, config.secret_key, config.region}) &&
+           request.header("x-amz-content-sha256") == payload_hash;
+  }
+
+  Answer carry_out(const Request& request, Fault fault) {
+    const std::lock_guard lock(mutex_);
+    const std::string bucket = "/" + config().bucket;
+    if (request.path == bucket && request.method == "GET") return list(request.query);
+    if (!request.path.starts_with(bucket + '/')) return error(404, "NoSuchBucket");
+    const std::string key = capability::percent_decode(request.path.substr(bucket.size() + 1));
+    const auto found = objects_.find(key);
+    const bool exists = found != objects_.end();
+
+    if (request.method == "PUT") {
+      const std::string version = request.header("if-match");
+      if (!version.empty() && !exists) return error(404, "NoSuchKey");
+      if ((!version.empty() && found->second.etag != version) ||
+          (request.header("if-none-match") == "*" && exists))
+        return error(412, "PreconditionFailed");
+      // As at most services, equal content has equal tags.
+      const std::string etag = base::hex_string(base::sha256(request.body)).substr(0, 32);
+      objects_[key] = {request.body, etag};
+      return {200, "", etag_line(etag, fault)};
+    }
+    if (request.method == "DELETE") {
+      objects_.erase(key);
+      return {204, "", ""};
+    }
+    if (!exists) return error(404, "NoSuchKey");
+    const auto& [bytes, etag] = found->second;
+    if (request.method == "HEAD")
+      return {200, "", fmt::format("Content-Length: {}\r\n", bytes.size())};
+    const std::string range = request.header("range");
+    if (range.empty() || fault == Fault::NoRanges) return {200, bytes, etag_line(etag, fault)};
+    const size_t first = number(range.substr(range.find('=') + 1));
+    const size_t last = number(range.substr(range.find('-') + 1));
+    if (first >= bytes.size()) return error(416, "InvalidRange");
+    return {206, bytes.substr(first, last - first + 1), etag_line(etag, fault)};
+  }
+
+  static std::string etag_line(const std::string& etag, Fault fault) {
+    return fault == Fault::NoETag ? "" : fmt::format("ETag: \"{}\"\r\n", etag);
+  }
+
+  Answer list(const std::string& query) const {
+    const auto parameter = [&](const std::string& name) {
+      const size_t at = ('&' + query).find('&' + name + '=');
+      if (at == query.npos) return std::string();
+      const size_t value = at + name.size() + 1;
+      return capability::percent_decode(query.substr(value, query.find('&', value) - value));
+    };
+    const std::string prefix = parameter("prefix");
+    // A token holds the last key of the page before.
+    const std::string token = parameter("continuation-token");
+    const std::string behind = base::parse_hex(token.substr(0, token.find(TOKEN_END))).value_or("");
+    std::string contents, last;
+    bool is_truncated = false;
+    size_t count = 0;
+    for (auto at = token.empty() ? objects_.lower_bound(prefix) : objects_.upper_bound(behind);
+         at != objects_.end() && at->first.starts_with(prefix); ++at) {
+      is_truncated = count++ == PAGE_KEYS;
+      if (is_truncated) break;
+      last = at->first;
+      std::string key = encode_key(at->first);
+      for (size_t space; (space = key.find("%20")) != key.npos;) key.replace(space, 3, "+");
+      contents +=
+          fmt::format("<Contents><Key>{}</Key><Size>{}</Size><Owner><ID>o</ID></Owner></Contents>",
+                      key, at->second.bytes.size());
+    }
+    const std::string next =
+        is_truncated ? fmt::format("<NextContinuationToken>{}{}</NextContinuationToken>",
+                                   base::hex_string(last), TOKEN_END)
+                     : "";
+    return {200,
+            fmt::format("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+                        "<ListBucketResult xmlns=\"http://s3.amazonaws.com/doc/2006-03-01/\">"
+                        "<EncodingType>url</EncodingType><IsTruncated>{}</IsTruncated>{}{}"
+                        "</ListBucketResult>",
+                        is_truncated, contents, next),
+            ""};
+  }
+
+  int listener_ = -1;
+  uint16_t port_ = 0;
+  std::mutex mutex_;
+  std::map<std::string, Object> objects_;  // guarded by mutex_, like what follows
+  std::deque<Fault> faults_;
+  std::vector<std::string> requests_;
+  std::vector<std::thread> threads_;
+};
+
+}  // namespace korvel::objstore
