@@ -21,11 +21,14 @@ class BoundBlockBuilder {
   // Postings come in docno order.
   void add(uint32_t docno, uint32_t frequency);
 
-  // Closes the last block. The blocks stay valid until clear(), after which the next term begins.
-  const std::vector<index::BoundBlock>& finish();
-  void clear();
+  // Of the postings since the last clear().
+  const std::vector<index::BoundBlock>& blocks() const { return blocks_; }
+  void clear() {
+    blocks_.clear();
+    in_block_ = 0;
+  }
 
-  // All of the above for a whole term.
+  // The same for a whole term at once.
   const std::vector<index::BoundBlock>& build(const algebra::PostingList& postings);
 
  private:

@@ -41,6 +41,7 @@ class FieldBitmaps {
     uint64_t hash;
     uint64_t key_begin;  // in keys_
     uint32_t key_bytes;
+    uint32_t field_bytes;
     uint32_t doc_count;
   };
   struct Posting {
@@ -48,8 +49,15 @@ class FieldBitmaps {
     uint32_t docno;
   };
 
+  std::string_view key_of(const Pair& pair) const {
+    return std::string_view(keys_).substr(pair.key_begin, pair.key_bytes);
+  }
+  std::string_view field_of(const Pair& pair) const {
+    return std::string_view(keys_).substr(pair.key_begin, pair.field_bytes);
+  }
   uint32_t find_or_add(std::string_view field, std::string_view value);
   void grow_table();
+  std::vector<uint32_t> pairs_in_key_order() const;
 
   std::string keys_;
   std::vector<Pair> pairs_;

@@ -7,6 +7,9 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
+
+#include "base/digest.h"
 
 namespace korvel::storage {
 
@@ -22,6 +25,9 @@ struct FilterHash {
 constexpr uint64_t scale_hash(uint64_t hash, uint64_t range) {
   return static_cast<uint64_t>((static_cast<unsigned __int128>(hash) * range) >> 64);
 }
+
+// BLAKE3 over the domain's and the entry's bytes, which the hashes of both filters are parts of.
+base::ContentDigest filter_digest(std::string_view domain, std::string_view entry);
 
 class HashFilter {
  public:

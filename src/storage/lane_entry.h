@@ -56,6 +56,9 @@ class LaneEntries {
   // Puts the entries of a later piece behind these.
   void append(const LaneEntries& piece);
 
+  // The entries of all pieces in their order. Copies them on the fork-join pool.
+  static LaneEntries concatenate(const std::vector<LaneEntries>& pieces);
+
   size_t size() const { return spans_.size(); }
   bool empty() const { return spans_.empty(); }
   // Suffixes and values together.

@@ -36,7 +36,9 @@ class PositionFrame {
 
  private:
   index::LargeArray offsets_;
-  index::LargeArray positions_;  // longer than what it holds
+  // Both longer than what they hold:
+  index::LargeArray words_;  // the value in the machine's byte order
+  index::LargeArray positions_;
   size_t position_count_ = 0;
 };
 

@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/digest.h"
 #include "peladb/db.h"
@@ -22,11 +21,11 @@
 namespace korvel::storage {
 
 // The vectors in `range`, in the order of their slots. `segment` is for messages. When `raw_values`
-// is given, the stored values are appended to it, for callers that hash them.
+// is given, the stored values are appended to it, for callers that hash them; all have one length.
 Result<vector::VectorSet> scan_vector_records(peladb::Txn& txn, const StorageDb& db,
                                               const SegmentRef& segment, const keys::Range& range,
                                               const VectorSummary& summary,
-                                              std::vector<std::string>* raw_values = nullptr);
+                                              std::string* raw_values = nullptr);
 
 // With a generation's digest its vectors, else those directly under the segment. None: there are no
 // vectors.
