@@ -50,21 +50,24 @@ class Quorum {
   // The first document at or after `target`, or NO_DOCUMENT.
   uint32_t seek(uint32_t target);
 
+  // The streams that hold the document found last, in no particular order; valid until the next
+  // seek.
+  std::span<WindowStream* const> standing();
+
+ private:
   struct Member {
     uint32_t doc;
     WindowStream* stream;
   };
 
-  // The streams that hold the document found last, in no particular order.
-  std::span<const Member> standing() const { return std::span(members_).subspan(waiting_); }
-
- private:
-  void advance_standing(uint32_t target);
   void advance_top(uint32_t target);
+  void sift_down(size_t index);
 
-  std::vector<Member> members_;  // first a heap by document, then the standing ones
-  size_t waiting_ = 0;           // size of the heap
+  std::vector<Member> heap_;  // by document; exhausted streams have left
   size_t need_;
+  bool started_ = false;
+  std::vector<WindowStream*> standing_;
+  std::vector<size_t> equal_;  // the heap's entries with the document on top
 };
 
 }  // namespace korvel::algebra

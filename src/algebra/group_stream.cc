@@ -27,15 +27,15 @@ WindowList GroupStream::load_windows() { return need_ == 1 ? group() : found_; }
 
 WindowList GroupStream::group() {
   const auto standing = documents_.standing();
-  const bool has_captures = std::any_of(standing.begin(), standing.end(), [](const auto& member) {
-    return !member.stream->windows().capture_ends.empty();
+  const bool has_captures = std::any_of(standing.begin(), standing.end(), [](WindowStream* stream) {
+    return !stream->windows().capture_ends.empty();
   });
-  if (has_captures) return group_with_captures();
-  if (standing.size() == 1) return {.starts = standing.front().stream->windows().starts};
+  if (has_captures) return group_with_captures(standing);
+  if (standing.size() == 1) return {.starts = standing.front()->windows().starts};
 
   starts_.clear();
-  for (const auto& member : standing) {
-    const auto starts = member.stream->windows().starts;
+  for (WindowStream* stream : standing) {
+    const auto starts = stream->windows().starts;
     starts_.insert(starts_.end(), starts.begin(), starts.end());
   }
   std::sort(starts_.begin(), starts_.end());
@@ -52,11 +52,10 @@ WindowList GroupStream::group() {
   return {.starts = starts_};
 }
 
-WindowList GroupStream::group_with_captures() {
-  const auto standing = documents_.standing();
+WindowList GroupStream::group_with_captures(std::span<WindowStream* const> standing) {
   entries_.clear();
   for (uint32_t stream = 0; stream < standing.size(); ++stream) {
-    const auto starts = standing[stream].stream->windows().starts;
+    const auto starts = standing[stream]->windows().starts;
     for (size_t i = 0; i < starts.size(); ++i) entries_.push_back({starts[i], stream, i});
   }
   std::sort(entries_.begin(), entries_.end(),
@@ -69,7 +68,7 @@ WindowList GroupStream::group_with_captures() {
     captures_.clear();
     for (size_t at = i; at < end; ++at) {
       const auto captures =
-          standing[entries_[at].stream].stream->windows().captures_of(entries_[at].index);
+          standing[entries_[at].stream]->windows().captures_of(entries_[at].index);
       captures_.insert(captures_.end(), captures.begin(), captures.end());
     }
     if (end - i > 1) normalize_captures(captures_);

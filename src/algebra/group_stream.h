@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "algebra/document_join.h"
@@ -27,7 +28,7 @@ class GroupStream final : public WindowStream {
   };
 
   WindowList group();
-  WindowList group_with_captures();
+  WindowList group_with_captures(std::span<WindowStream* const> standing);
 
   StreamList arguments_;
   Quorum documents_;

@@ -6,6 +6,7 @@
 #include "algebra/group_stream.h"
 #include "algebra/lead_stream.h"
 #include "algebra/positional_stream.h"
+#include "base/assert.h"
 
 namespace korvel::algebra::ops {
 
@@ -28,6 +29,12 @@ bool takes(OpKind kind, size_t count) {
     default:
       return count >= (dsl::is_struct_kind(kind) ? 2 : 1);
   }
+}
+
+bool cheaper(const Stream& a, const Stream& b) { return a->cost() < b->cost(); }
+
+uint64_t smallest_cost(const StreamList& arguments) {
+  return (*std::min_element(arguments.begin(), arguments.end(), cheaper))->cost();
 }
 
 // The documents that enough arguments hold, each with one window that stands for all of it.
@@ -101,15 +108,15 @@ Stream make_operator(OpKind kind, StreamList arguments, int32_t range, uint64_t 
     arguments.erase(arguments.begin());
     kind = without_cut(kind);
   }
-  const auto cheaper = [](const Stream& a, const Stream& b) { return a->cost() < b->cost(); };
-  const auto [least, most] = std::minmax_element(arguments.begin(), arguments.end(), cheaper);
-  const uint64_t smallest = (*least)->cost();
-  const uint64_t largest = (*most)->cost();
+  const uint64_t smallest = smallest_cost(arguments);
   const size_t count = arguments.size();
 
   switch (kind) {
-    case OpKind::Union:
+    case OpKind::Union: {
+      const uint64_t largest =
+          (*std::max_element(arguments.begin(), arguments.end(), cheaper))->cost();
       return std::make_unique<GroupStream>(largest, std::move(arguments), 1);
+    }
     case OpKind::Intersect:
       if (k == count) {
         return make_positional(smallest, std::move(arguments), nullptr, AlignedMatcher(0));
@@ -165,5 +172,11 @@ std::expected<Stream, AlgebraError> union_of(StreamList arguments) {
 }
 
 Stream diff(Stream a, Stream b) { return std::make_unique<DiffStream>(std::move(a), std::move(b)); }
+
+Stream gapped_sequence(StreamList arguments, std::vector<Gap> gaps) {
+  KORVEL_ASSERT(arguments.size() == gaps.size() + 1, "a gap between every two arguments");
+  const uint64_t cost = smallest_cost(arguments);
+  return make_positional(cost, std::move(arguments), nullptr, GapMatcher(std::move(gaps)));
+}
 
 }  // namespace korvel::algebra::ops

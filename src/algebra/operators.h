@@ -6,9 +6,11 @@
 #include <cstdint>
 #include <expected>
 #include <memory>
+#include <vector>
 
 #include "algebra/algebra_error.h"
 #include "algebra/document_join.h"
+#include "algebra/position_matcher.h"
 #include "algebra/window_stream.h"
 #include "dsl/op_kind.h"
 
@@ -49,5 +51,10 @@ std::expected<std::unique_ptr<WindowStream>, AlgebraError> contains(StreamList a
 std::expected<std::unique_ptr<WindowStream>, AlgebraError> union_of(StreamList arguments);
 std::unique_ptr<WindowStream> diff(std::unique_ptr<WindowStream> a,
                                    std::unique_ptr<WindowStream> b);
+
+// sequence_imm with gaps of arbitrary positions between its arguments, one between every two; there
+// are at least two arguments. Stands for the union of the sequences for all lengths of the gaps:
+// its windows are the shortest for their start. Where a gap varies, windows must carry no captures.
+std::unique_ptr<WindowStream> gapped_sequence(StreamList arguments, std::vector<Gap> gaps);
 
 }  // namespace korvel::algebra::ops

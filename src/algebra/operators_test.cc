@@ -222,6 +222,8 @@ TEST(Operators, UnionsOfManyStreamsDeliverEveryDocument) {
   EXPECT_EQ(drain(**ops::union_of(streams(arguments))), expected);
 }
 
+constexpr uint32_t POSITIONS = 15;
+
 // A slow evaluation by definition, to compare random cases with.
 class Model {
  public:
@@ -389,6 +391,25 @@ class Model {
   std::map<uint32_t, Window> found_;
 };
 
+// Windows of random widths in four documents of fifteen positions.
+Documents random_documents(std::mt19937& random, bool captures) {
+  Documents documents;
+  const bool wide = random() % 3 == 0;
+  for (uint32_t doc = 0; doc < 4; ++doc) {
+    std::vector<Window> windows;
+    const uint32_t rarity = 2 + random() % 4;
+    for (uint32_t start = 1; start <= POSITIONS; ++start) {
+      if (random() % rarity != 0) continue;
+      windows.push_back({start, wide ? 1 + static_cast<uint32_t>(random() % 3) : 1});
+      for (uint16_t id = 0; captures && id < random() % 3; ++id) {
+        windows.back().captures.push_back({start, start + id, id});
+      }
+    }
+    if (!windows.empty()) documents[doc] = windows;
+  }
+  return documents;
+}
+
 TEST(Operators, AgreeWithTheirDefinition) {
   const uint32_t seed = std::random_device()();
   std::mt19937 random(seed);
@@ -400,23 +421,8 @@ TEST(Operators, AgreeWithTheirDefinition) {
     if (kind == OpKind::Between) count = 2 + random() % 2;
     if (dsl::is_struct_kind(kind)) ++count;
 
-    const uint32_t positions = 4 + random() % 12;
     std::vector<Documents> arguments(count);
-    for (Documents& documents : arguments) {
-      const bool wide = random() % 3 == 0;
-      const bool captures = random() % 3 == 0;
-      for (uint32_t doc = 0; doc < 4; ++doc) {
-        std::vector<Window> windows;
-        for (uint32_t start = 1; start <= positions; ++start) {
-          if (random() % 3 != 0) continue;
-          windows.push_back({start, wide ? 1 + static_cast<uint32_t>(random() % 3) : 1});
-          for (uint16_t id = 0; captures && id < random() % 3; ++id) {
-            windows.back().captures.push_back({start, start + id, id});
-          }
-        }
-        if (!windows.empty()) documents[doc] = windows;
-      }
-    }
+    for (Documents& documents : arguments) documents = random_documents(random, random() % 3 == 0);
     const auto range = static_cast<int32_t>(random() % 9) - (random() % 4 == 0 ? 8 : 0);
     const uint64_t k = random() % (count + 2);
     SCOPED_TRACE(fmt::format("seed {} round {}: {} of {} arguments, range {} k {}", seed, round,
@@ -434,6 +440,50 @@ TEST(Operators, AgreeWithTheirDefinition) {
     }
     const auto stream = ops::build_operator(kind, streams(arguments), range, k).value();
     ASSERT_EQ(drain(*stream), expected);
+  }
+}
+
+TEST(Operators, GapsStandForArbitraryPositions) {
+  const uint32_t seed = std::random_device()();
+  std::mt19937 random(seed);
+  Documents every_position;
+  for (uint32_t doc = 0; doc < 4; ++doc) {
+    for (uint32_t start = 1; start <= POSITIONS + 3; ++start)
+      every_position[doc].push_back({start});
+  }
+  for (int round = 0; round < 2000; ++round) {
+    SCOPED_TRACE(fmt::format("seed {} round {}", seed, round));
+    const bool varying = random() % 2 == 0;
+    const std::vector<Documents> elements = {random_documents(random, !varying),
+                                             random_documents(random, !varying),
+                                             random_documents(random, !varying)};
+    std::vector<Gap> gaps(2);
+    for (auto& [least, most] : gaps) {
+      least = random() % 3;
+      most = least + (varying ? random() % 3 : 0);
+    }
+
+    StreamList alternatives;
+    for (uint32_t first = gaps[0].least; first <= gaps[0].most; ++first) {
+      for (uint32_t second = gaps[1].least; second <= gaps[1].most; ++second) {
+        std::vector<Documents> sequence = {elements[0]};
+        sequence.insert(sequence.end(), first, every_position);
+        sequence.push_back(elements[1]);
+        sequence.insert(sequence.end(), second, every_position);
+        sequence.push_back(elements[2]);
+        alternatives.push_back(
+            ops::build_operator(OpKind::SequenceImm, streams(sequence), 0, 0).value());
+      }
+    }
+    auto gapped = ops::gapped_sequence(streams(elements), gaps);
+    if (varying) {
+      StreamList single;
+      single.push_back(std::move(gapped));
+      ASSERT_EQ(drain(**ops::union_of(std::move(single))),
+                drain(**ops::union_of(std::move(alternatives))));
+    } else {
+      ASSERT_EQ(drain(*gapped), drain(*alternatives.front()));
+    }
   }
 }
 

@@ -9,8 +9,36 @@ namespace {
 
 constexpr uint32_t POSITION_MAX = std::numeric_limits<uint32_t>::max();
 
+// Farther than any position.
+constexpr uint64_t NOWHERE = std::numeric_limits<uint64_t>::max();
+
+// Where one list is this many times longer than another, looking its entries up beats reading it.
+constexpr size_t MERGE_RATIO = 8;
+
 uint32_t add_saturated(uint32_t a, uint32_t b) {
   return a > POSITION_MAX - b ? POSITION_MAX : a + b;
+}
+
+// Moves both cursors to the next place where `b` has a start `distance` after one of `a`. The
+// distance may be negative, as a number modulo 2^32, but leads before no start of `a`.
+bool align(StartCursor& a, StartCursor& b, uint32_t distance) {
+  if (b.starts.size() > MERGE_RATIO * a.starts.size()) {
+    for (; !a.at_end(); ++a.at) {
+      const uint32_t wanted = a.start() + distance;
+      if (!b.seek(wanted)) return false;
+      if (b.start() == wanted) return true;
+    }
+    return false;
+  }
+  // Which of the two is behind cannot be predicted, so no branch depends on it.
+  while (!a.at_end() && !b.at_end()) {
+    const uint32_t wanted = a.start() + distance;
+    const uint32_t found = b.start();
+    if (wanted == found) return true;
+    a.at += wanted < found;
+    b.at += found < wanted;
+  }
+  return false;
 }
 
 }  // namespace
@@ -23,9 +51,16 @@ void PositionMatcher::begin(ArgumentWindows arguments) {
 void AlignedMatcher::begin(ArgumentWindows arguments) {
   PositionMatcher::begin(arguments);
   matched_ = false;
+  const auto count = [this](size_t i) { return cursors_[i].starts.size(); };
   lead_ = 0;
+  second_ = 0;
   for (size_t i = 1; i < cursors_.size(); ++i) {
-    if (cursors_[i].starts.size() < cursors_[lead_].starts.size()) lead_ = i;
+    if (count(i) < count(lead_)) {
+      second_ = lead_;
+      lead_ = i;
+    } else if (second_ == lead_ || count(i) < count(second_)) {
+      second_ = i;
+    }
   }
   // A window so early that the first argument would start before the document matches nothing.
   cursors_[lead_].seek(static_cast<uint32_t>(lead_) * step_ + 1);
@@ -33,29 +68,28 @@ void AlignedMatcher::begin(ArgumentWindows arguments) {
 
 bool AlignedMatcher::next(PositionMatch& match) {
   StartCursor& lead = cursors_[lead_];
-  const auto lead_offset = static_cast<uint32_t>(lead_) * step_;
+  StartCursor& second = cursors_[second_];
+  const uint32_t lead_offset = static_cast<uint32_t>(lead_) * step_;
+  const uint32_t distance = static_cast<uint32_t>(second_) * step_ - lead_offset;
   if (matched_) ++lead.at;
-  while (!lead.at_end()) {
+  matched_ = true;
+  for (; !lead.at_end(); ++lead.at) {
+    if (second_ != lead_ && !align(lead, second, distance)) return false;
     const uint32_t start = lead.start() - lead_offset;
-    size_t i = 0;
-    for (uint32_t expected = start; i < cursors_.size(); ++i, expected += step_) {
-      if (i == lead_) continue;
-      StartCursor& other = cursors_[i];
-      if (expected < start || !other.seek(expected)) return false;
-      if (other.start() != expected) {
-        // The others can't match before this one does.
-        const uint64_t target = uint64_t{start} + (other.start() - expected) + lead_offset;
-        if (target > POSITION_MAX || !lead.seek(static_cast<uint32_t>(target))) return false;
-        break;
-      }
-    }
-    if (i == cursors_.size()) {
-      matched_ = true;
-      match = {start, step_ == 0 ? 1 : static_cast<uint32_t>(cursors_.size())};
-      return true;
-    }
+    if (cursors_.size() > 2 && !others_match(start)) continue;
+    match = {start, step_ == 0 ? 1 : static_cast<uint32_t>(cursors_.size())};
+    return true;
   }
   return false;
+}
+
+bool AlignedMatcher::others_match(uint32_t start) {
+  uint32_t expected = start;
+  for (size_t i = 0; i < cursors_.size(); ++i, expected += step_) {
+    if (i == lead_ || i == second_) continue;
+    if (!cursors_[i].seek(expected) || cursors_[i].start() != expected) return false;
+  }
+  return true;
 }
 
 void AdjacentMatcher::begin(ArgumentWindows arguments) {
@@ -94,6 +128,63 @@ bool AdjacentMatcher::next_of_any_width(PositionMatch& match) {
     }
   }
   return false;
+}
+
+void GapMatcher::begin(ArgumentWindows arguments) {
+  PositionMatcher::begin(arguments);
+  arguments_ = arguments;
+  chosen_.resize(arguments.size());
+  matched_ = false;
+}
+
+bool GapMatcher::next(PositionMatch& match) {
+  StartCursor& first = cursors_.front();
+  const bool one_wide = arguments_.front()->lengths.empty();
+  if (matched_) ++first.at;
+  while (!first.at_end()) {
+    const uint32_t start = first.start();
+    for (StartCursor& cursor : cursors_) {
+      if (!cursor.seek(start)) return false;
+    }
+    const uint64_t end = uint64_t{start} + arguments_.front()->len(first.at);
+    if (one_wide) {
+      // Where the second argument stands too far ahead, the first can catch up.
+      StartCursor second = cursors_[1];
+      if (end + gaps_[0].least > POSITION_MAX ||
+          !second.seek(static_cast<uint32_t>(end + gaps_[0].least))) {
+        return false;
+      }
+      if (second.start() > end + gaps_[0].most) {
+        first.seek(second.start() - 1 - gaps_[0].most);
+        continue;
+      }
+    }
+    chosen_[0] = first.at;
+    if (const uint64_t found = shortest_end(1, end); found != NOWHERE) {
+      matched_ = true;
+      match = {start, static_cast<uint32_t>(found - start)};
+      return true;
+    }
+    ++first.at;
+  }
+  return false;
+}
+
+// Where the shortest way through the arguments from this one on ends, given that the one before it
+// ends at `end`.
+uint64_t GapMatcher::shortest_end(size_t argument, uint64_t end) {
+  if (argument == cursors_.size()) return end;
+  const auto [least, most] = gaps_[argument - 1];
+  uint64_t shortest = NOWHERE;
+  StartCursor cursor = cursors_[argument];
+  if (end + least > POSITION_MAX || !cursor.seek(static_cast<uint32_t>(end + least)))
+    return NOWHERE;
+  for (; !cursor.at_end() && cursor.start() <= end + most; ++cursor.at) {
+    chosen_[argument] = cursor.at;
+    const uint64_t window_end = uint64_t{cursor.start()} + arguments_[argument]->len(cursor.at);
+    shortest = std::min(shortest, shortest_end(argument + 1, window_end));
+  }
+  return shortest;
 }
 
 void ChainMatcher::begin(ArgumentWindows arguments) {

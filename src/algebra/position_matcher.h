@@ -46,8 +46,11 @@ class AlignedMatcher : public PositionMatcher {
   bool next(PositionMatch& match);
 
  private:
+  bool others_match(uint32_t start);
+
   uint32_t step_;
   size_t lead_ = 0;       // the argument with the fewest windows
+  size_t second_ = 0;     // the one with the next fewest; the lead itself when it is alone
   bool matched_ = false;  // the lead's window has been delivered
 };
 
@@ -68,6 +71,34 @@ class AdjacentMatcher {
   ArgumentWindows arguments_;
   std::vector<size_t> chosen_;
   size_t first_ = 0;  // the first argument's next window
+};
+
+// How many positions may lie between the windows of two neighbouring arguments.
+struct Gap {
+  uint32_t least;
+  uint32_t most;
+
+  friend bool operator==(const Gap&, const Gap&) = default;
+};
+
+// The windows of the arguments follow each other at these distances. Of several matches with the
+// same start it finds the shortest; which windows make it up is known only where no gap varies.
+class GapMatcher : public PositionMatcher {
+ public:
+  // One gap between every two arguments, which are at least two.
+  explicit GapMatcher(std::vector<Gap> gaps) : gaps_(std::move(gaps)) {}
+
+  void begin(ArgumentWindows arguments);
+  bool next(PositionMatch& match);
+  size_t chosen(size_t argument) const { return chosen_[argument]; }
+
+ private:
+  uint64_t shortest_end(size_t argument, uint64_t end);
+
+  std::vector<Gap> gaps_;
+  ArgumentWindows arguments_;
+  std::vector<size_t> chosen_;
+  bool matched_ = false;
 };
 
 // The arguments start in order, the last at most `range` after the first. With `strict` no two of

@@ -25,7 +25,8 @@ uint32_t PositionalStream<Matcher>::find_doc(uint32_t target) {
   for (;;) {
     const uint32_t doc = documents_.seek(target);
     if (doc == NO_DOCUMENT) return NO_DOCUMENT;
-    begin_document(doc);
+    current_ = doc;
+    begin_document();
     if (append_next()) return doc;
     target = doc + 1;
   }
@@ -39,14 +40,14 @@ WindowList PositionalStream<Matcher>::load_windows() {
 }
 
 template <typename Matcher>
-void PositionalStream<Matcher>::begin_document(uint32_t doc) {
+void PositionalStream<Matcher>::begin_document() {
   has_captures_ = false;
   for (size_t i = 0; i < arguments_.size(); ++i) {
     windows_[i] = &arguments_[i]->windows();
     has_captures_ |= !windows_[i]->capture_ends.empty();
   }
+  boundaries_read_ = !cut_;
   boundaries_ = {};
-  if (cut_ && cut_->seek_doc(doc) == doc) boundaries_ = {cut_->windows().starts};
   buffer_.clear();
   matcher_.begin(windows_);
 }
@@ -56,8 +57,7 @@ bool PositionalStream<Matcher>::append_next() {
   PositionMatch match;
   do {
     if (!matcher_.next(match)) return false;
-  } while (match.len > 1 && boundaries_.seek(match.start + 1) &&
-           boundaries_.start() - match.start < match.len);
+  } while (match.len > 1 && crosses_cut(match));
 
   captures_.clear();
   if (has_captures_) {
@@ -71,9 +71,19 @@ bool PositionalStream<Matcher>::append_next() {
   return true;
 }
 
+template <typename Matcher>
+bool PositionalStream<Matcher>::crosses_cut(const PositionMatch& match) {
+  if (!boundaries_read_) {
+    boundaries_read_ = true;
+    if (cut_->seek_doc(current_) == current_) boundaries_ = {cut_->windows().starts};
+  }
+  return boundaries_.seek(match.start + 1) && boundaries_.start() - match.start < match.len;
+}
+
 template class PositionalStream<AlignedMatcher>;
 template class PositionalStream<AdjacentMatcher>;
 template class PositionalStream<ChainMatcher>;
+template class PositionalStream<GapMatcher>;
 template class PositionalStream<InRangeMatcher>;
 template class PositionalStream<MirroredMatcher<ChainMatcher>>;
 template class PositionalStream<MirroredMatcher<InRangeMatcher>>;

@@ -30,8 +30,9 @@ class PositionalStream final : public WindowStream {
   WindowList load_windows() override;
 
  private:
-  void begin_document(uint32_t doc);
+  void begin_document();
   bool append_next();
+  bool crosses_cut(const PositionMatch& match);
 
   StreamList arguments_;
   std::unique_ptr<WindowStream> cut_;
@@ -39,8 +40,10 @@ class PositionalStream final : public WindowStream {
   Matcher matcher_;
 
   // Of the current document:
+  uint32_t current_ = NO_DOCUMENT;
   std::vector<const WindowList*> windows_;
-  StartCursor boundaries_;
+  StartCursor boundaries_;  // read when the first match wants to know
+  bool boundaries_read_ = false;
   bool has_captures_ = false;
   WindowBuffer buffer_;
   std::vector<Capture> captures_;

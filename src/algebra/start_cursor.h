@@ -1,6 +1,7 @@
 // A place in the ascending starts of one argument's windows in the current document.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -10,6 +11,8 @@
 namespace korvel::algebra {
 
 struct StartCursor {
+  static constexpr size_t NEAR = 8;
+
   std::span<const uint32_t> starts = {};
   size_t at = 0;
 
@@ -26,7 +29,12 @@ struct StartCursor {
       at = guess;
       return true;
     }
-    at = gallop(starts, at, target);
+    // Most targets are near, and a plain walk to them mispredicts once.
+    const size_t near_end = std::min(at + NEAR, starts.size());
+    do {
+      ++at;
+    } while (at < near_end && starts[at] < target);
+    if (at == near_end) at = gallop(starts, at, target);
     return !at_end();
   }
 };

@@ -12,6 +12,7 @@
 #include "dsl/term_regex.h"
 #include "planner/any_stream.h"
 #include "planner/doc_set.h"
+#include "planner/gap_pattern.h"
 #include "planner/lower.h"
 #include "planner/term_expansion.h"
 
@@ -73,8 +74,25 @@ class UnitLowering {
   // The windows of a union are one position wide and cross nothing: it is the matches of its
   // arguments that must stay inside the structures.
   Result lower_node(const dsl::Op& op, Scopes scopes) {
-    if (op.kind == OpKind::Union) return lower_operator(op, scopes);
-    return confine(lower_operator(op, {}), scopes);
+    const auto pattern = find_gap_pattern(op);
+    if (op.kind != OpKind::Union) {
+      return confine(pattern ? lower_gap_pattern(*pattern) : lower_operator(op, {}), scopes);
+    }
+    if (!pattern) return lower_operator(op, scopes);
+    // Where the shortest match from a position leaves a structure, all longer ones do.
+    KORVEL_TRY(shortest, confine(lower_gap_pattern(*pattern), scopes));
+    StreamList matches;
+    matches.push_back(std::move(shortest));
+    return algebra::ops::union_of(std::move(matches));
+  }
+
+  Result lower_gap_pattern(const GapPattern& pattern) {
+    StreamList elements;
+    for (const QueryNode* element : pattern.elements) {
+      KORVEL_TRY(stream, lower(*element, {}));
+      elements.push_back(std::move(stream));
+    }
+    return algebra::ops::gapped_sequence(std::move(elements), pattern.gaps);
   }
 
   Result confine(Result stream, Scopes scopes) {
