@@ -26,8 +26,7 @@ uint32_t PositionalStream<Matcher>::find_doc(uint32_t target) {
     const uint32_t doc = documents_.seek(target);
     if (doc == NO_DOCUMENT) return NO_DOCUMENT;
     current_ = doc;
-    begin_document();
-    if (append_next()) return doc;
+    if (begin_document() && append_next()) return doc;
     target = doc + 1;
   }
 }
@@ -40,16 +39,19 @@ WindowList PositionalStream<Matcher>::load_windows() {
 }
 
 template <typename Matcher>
-void PositionalStream<Matcher>::begin_document() {
+bool PositionalStream<Matcher>::begin_document() {
   has_captures_ = false;
   for (size_t i = 0; i < arguments_.size(); ++i) {
     windows_[i] = &arguments_[i]->windows();
+    // A stored stream whose read failed has none.
+    if (windows_[i]->empty()) return false;
     has_captures_ |= !windows_[i]->capture_ends.empty();
   }
   boundaries_read_ = !cut_;
   boundaries_ = {};
   buffer_.clear();
   matcher_.begin(windows_);
+  return true;
 }
 
 template <typename Matcher>

@@ -30,7 +30,7 @@ class PositionalStream final : public WindowStream {
   WindowList load_windows() override;
 
  private:
-  void begin_document();
+  bool begin_document();
   bool append_next();
   bool crosses_cut(const PositionMatch& match);
 

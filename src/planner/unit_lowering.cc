@@ -29,7 +29,10 @@ using Stream = std::unique_ptr<algebra::WindowStream>;
 using Result = std::expected<Stream, LowerError>;
 using Scopes = std::span<const StructureKind>;
 
+// Terms that one pattern may match, and all patterns of a query together: a short query can repeat
+// a pattern tens of thousands of times.
 constexpr uint64_t EXPANSION_MAX = 1024;
+constexpr uint64_t TOTAL_EXPANSION_MAX = 256 * EXPANSION_MAX;
 
 constexpr std::string_view CONTAINING_REASON =
     "`containing` selects structure regions rather than filtering positions, so it belongs to the "
@@ -163,6 +166,8 @@ class UnitLowering {
     if (terms->empty()) {
       return std::make_unique<algebra::PositionListStream>(algebra::PostingListBuilder());
     }
+    expanded_terms_ += terms->size();
+    KORVEL_TRY_VOID(check_expansion(expanded_terms_, TOTAL_EXPANSION_MAX));
     KORVEL_TRY(streams, term_streams(*terms));
     return lower::build_streams(std::move(streams));
   }
@@ -179,11 +184,13 @@ class UnitLowering {
     KORVEL_TRY_VOID(visit_matching_terms(unit_, **compiled, [&](std::string_view term) {
       if (++count <= EXPANSION_MAX) terms.emplace_back(term);
     }));
-    if (count > EXPANSION_MAX) {
-      return std::unexpected(
-          base::LimitExceeded{base::LimitKind::RegexExpansion, count, EXPANSION_MAX});
-    }
+    KORVEL_TRY_VOID(check_expansion(count, EXPANSION_MAX));
     return &terms;
+  }
+
+  static std::expected<void, LowerError> check_expansion(uint64_t count, uint64_t bound) {
+    if (count <= bound) return {};
+    return std::unexpected(base::LimitExceeded{base::LimitKind::RegexExpansion, count, bound});
   }
 
   Result term_stream(const std::string& term) { return unit_.position_stream(term); }
@@ -243,6 +250,7 @@ class UnitLowering {
   const index::UnitReader& unit_;
   CaptureTable captures_;
   std::map<std::pair<std::string, bool>, std::vector<std::string>> expansions_;
+  uint64_t expanded_terms_ = 0;
   std::shared_ptr<PositionRun> positions_ = std::make_shared<PositionRun>();
 };
 

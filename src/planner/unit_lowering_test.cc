@@ -154,6 +154,8 @@ TEST_F(WideVocabulary, BoundsWhatAPatternExpandsTo) {
             "regex/wildcard expansion exceeded: 1025 > 1024 (raise the setting "
             "`limits.max_regex_expansion`)");
   EXPECT_THAT(cqp(R"q([word="a([^4].*|4.+)"])q"), ElementsAre(0)) << "all but one";
+  EXPECT_THAT(refusal(*dsl::cqp::parse(R"q(([word="a([^4].*|4.+)"]{100}){3})q")),
+              testing::StartsWith("regex/wildcard expansion exceeded: 263168 > 262144"));
 }
 
 TEST_F(WideVocabulary, TermsWithAColonAreNotAnalyzed) {
