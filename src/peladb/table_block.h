@@ -19,12 +19,12 @@ class TableBlock {
   enum class Found : uint8_t { Entry, End, Malformed };
 
   TableBlock() = default;
+  // Entries alone, without restart points.
+  TableBlock(const char* begin, const char* end) : begin_(begin), end_(end) {}
 
   // None when the restart array does not fit the block.
   static std::optional<TableBlock> parse(std::string_view bytes, bool has_restarts) {
-    TableBlock block;
-    block.begin_ = bytes.data();
-    block.end_ = bytes.data() + bytes.size();
+    TableBlock block(bytes.data(), bytes.data() + bytes.size());
     if (!has_restarts) return block;
     if (bytes.size() < 4) return std::nullopt;
     const uint32_t count = korvel::base::load_le32(block.end_ - 4);
@@ -37,6 +37,19 @@ class TableBlock {
   const char* begin() const { return begin_; }
   // Where the entries end.
   const char* end() const { return end_; }
+  uint32_t restart_count() const { return restart_count_; }
+  // The entry at a restart point; nullptr when the array names no place in the block.
+  const char* restart_point(uint32_t number) const {
+    const uint32_t offset = korvel::base::load_le32(end_ + size_t{4} * number);
+    return offset < static_cast<size_t>(end_ - begin_) ? begin_ + offset : nullptr;
+  }
+
+  // In table order.
+  static bool is_before(const KeyOrder& order, const TableEntry& entry, std::string_view key,
+                        uint64_t sequence) {
+    const int difference = order.compare(entry.key, key);
+    return difference < 0 || (difference == 0 && entry.sequence > sequence);
+  }
 
   // Finds the first entry at or after (key, sequence) and sets `next` to the one behind it.
   Found seek(const KeyOrder& order, std::string_view key, uint64_t sequence, TableEntry& entry,
@@ -61,6 +74,12 @@ class TableBlock {
         high = middle;
       }
     }
+    return seek_from(at, order, key, sequence, entry, next);
+  }
+
+  // The same from the entry at `at`, which is not behind the wanted one.
+  Found seek_from(const char* at, const KeyOrder& order, std::string_view key, uint64_t sequence,
+                  TableEntry& entry, const char*& next) const {
     for (int line = 1; line < PREFETCHED_LINES; ++line) __builtin_prefetch(at + 64 * line);
     while (at != end_) {
       at = decode_table_entry(at, end_, entry);
@@ -76,17 +95,6 @@ class TableBlock {
  private:
   static constexpr uint32_t PREFETCHED_RESTARTS_MAX = 16;
   static constexpr int PREFETCHED_LINES = 12;
-
-  static bool is_before(const KeyOrder& order, const TableEntry& entry, std::string_view key,
-                        uint64_t sequence) {
-    const int difference = order.compare(entry.key, key);
-    return difference < 0 || (difference == 0 && entry.sequence > sequence);
-  }
-
-  const char* restart_point(uint32_t number) const {
-    const uint32_t offset = korvel::base::load_le32(end_ + size_t{4} * number);
-    return offset < static_cast<size_t>(end_ - begin_) ? begin_ + offset : nullptr;
-  }
 
   const char* begin_ = nullptr;
   const char* end_ = nullptr;

@@ -37,6 +37,12 @@ TableIndex::Entry TableIndex::operator[](size_t block) const {
   return {separator(block), bounds_[block].sequence, spans_[block]};
 }
 
+size_t TableIndex::shared_bytes(size_t block) const {
+  if (block == 0) return 0;  // nothing is known of the keys before it
+  const std::string_view before = separator(block - 1);
+  return static_cast<size_t>(std::ranges::mismatch(before, separator(block)).in1 - before.begin());
+}
+
 bool TableIndex::is_before(size_t block, std::string_view key, uint64_t sequence) const {
   const int order = order_.compare(separator(block), key);
   return order < 0 || (order == 0 && bounds_[block].sequence > sequence);

@@ -37,6 +37,9 @@ class TableIndex {
   bool empty() const { return spans_.empty(); }
   Entry operator[](size_t block) const;
   const BlockSpan& span(size_t block) const { return spans_[block]; }
+  // How many leading bytes are the same in every key that find() sends to the block. Only for
+  // bytewise orders.
+  size_t shared_bytes(size_t block) const;
   uint64_t separator_bytes() const { return separators_.size(); }
 
   // The first block that can hold an entry at or after (key, sequence); size() when there is none.

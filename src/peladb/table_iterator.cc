@@ -6,7 +6,7 @@
 namespace peladb {
 
 TableIter::TableIter(std::shared_ptr<const TableReader> table, CacheUse use)
-    : table_(std::move(table)), order_(table_->comparator()), cache_use_(use) {}
+    : table_(std::move(table)), cache_use_(use) {}
 
 void TableIter::fail(DbError error) {
   valid_ = false;
@@ -66,20 +66,23 @@ void TableIter::seek_to_first() {
 
 void TableIter::seek(std::string_view key, uint64_t sequence) {
   status_.reset();
+  valid_ = false;
   const size_t block = table_->index().find(key, sequence);
-  if (!enter_block(block)) return;
-  TableEntry entry;
-  switch (block_.seek(order_, key, sequence, entry, next_)) {
-    case TableBlock::Found::Entry:
-      take(entry);
-      break;
-    case TableBlock::Found::End:
-      enter_first_entry_of(block + 1);
-      break;
-    case TableBlock::Found::Malformed:
-      fail(malformed_table_entry());
-      break;
+  if (block == table_->index().size()) return;
+  BlockSearch search;
+  if (auto searched = table_->search_block(block, key, sequence, search, cache_use_); !searched) {
+    fail(std::move(searched).error());
+    return;
   }
+  if (!search.found) {
+    enter_first_entry_of(block + 1);
+    return;
+  }
+  previous_handle_ = std::exchange(handle_, std::move(search.handle));
+  block_number_ = block;
+  block_ = search.entries;
+  next_ = search.next;
+  take(search.entry);
 }
 
 void TableIter::next() {

@@ -32,7 +32,6 @@ class TableIter final : public InternalIterator {
   void fail(DbError error);
 
   const std::shared_ptr<const TableReader> table_;
-  const KeyOrder order_;
   const CacheUse cache_use_;
 
   size_t block_number_ = 0;

@@ -7,7 +7,6 @@
 #include "base/assert.h"
 #include "base/result.h"
 #include "peladb/block_frame.h"
-#include "peladb/table_block.h"
 
 namespace peladb {
 
@@ -110,6 +109,7 @@ Status TableReader::load(const TierReader& file, uint64_t file_length) {
     KORVEL_TRY_VOID(load_index_entries(reader, file_length));
   }
   index_.finish();
+  if (order_.bytewise() && has_restarts()) hints_ = std::make_unique<BlockHint[]>(index_.size());
   return {};
 }
 
@@ -181,21 +181,10 @@ Result<TableLookup> TableReader::find(std::string_view key, uint64_t read_sequen
   TableLookup lookup;
   const size_t block = index_.find(key, read_sequence);
   if (block == index_.size()) return lookup;
-  KORVEL_TRY(handle, read_block(block));
-  const std::optional<TableBlock> entries = TableBlock::parse(handle.bytes, has_restarts());
-  if (!entries) return corruption();
-
-  TableEntry entry;
-  const char* next = nullptr;
-  switch (entries->seek(order_, key, read_sequence, entry, next)) {
-    case TableBlock::Found::Malformed:
-      return std::unexpected(malformed_table_entry());
-    case TableBlock::Found::End:
-      return lookup;
-    case TableBlock::Found::Entry:
-      break;
-  }
-  if (order_.compare(entry.key, key) != 0) return lookup;
+  BlockSearch search;
+  KORVEL_TRY_VOID(search_block(block, key, read_sequence, search));
+  const TableEntry& entry = search.entry;
+  if (!search.found || order_.compare(entry.key, key) != 0) return lookup;
   lookup.found = true;
   lookup.sequence = entry.sequence;
   lookup.deleted = (entry.flags & ENTRY_TOMBSTONE) != 0 || is_expired(entry.expiry, now);
@@ -204,9 +193,30 @@ Result<TableLookup> TableReader::find(std::string_view key, uint64_t read_sequen
     lookup.value_reference = entry.value_reference;
     lookup.value_length = entry.value_length;
     lookup.value = entry.value;
-    lookup.block = std::move(handle.owner);
+    lookup.block = std::move(search.handle.owner);
   }
   return lookup;
+}
+
+Status TableReader::search_block(size_t block, std::string_view key, uint64_t sequence,
+                                 BlockSearch& search, CacheUse use) const {
+  KORVEL_TRY_ASSIGN(search.handle, read_block(block, use));
+  const std::string_view bytes = search.handle.bytes;
+  BlockHint* const hint = hints_ == nullptr ? nullptr : &hints_[block];
+  TableBlock::Found found;
+  if (hint != nullptr && hint->is_filled()) {
+    search.entries = hint->entries(bytes.data());
+    found = hint->seek(bytes.data(), order_, key, sequence, search.entry, search.next);
+  } else {
+    const std::optional<TableBlock> entries = TableBlock::parse(bytes, has_restarts());
+    if (!entries) return corruption();
+    search.entries = *entries;
+    if (hint != nullptr) hint->fill(*entries, index_.shared_bytes(block));
+    found = entries->seek(order_, key, sequence, search.entry, search.next);
+  }
+  if (found == TableBlock::Found::Malformed) return std::unexpected(malformed_table_entry());
+  search.found = found == TableBlock::Found::Entry;
+  return {};
 }
 
 Status TableReader::append_value(const TableLookup& lookup, std::string& out) const {

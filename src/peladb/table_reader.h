@@ -16,10 +16,13 @@
 
 #include "base/bytes.h"
 #include "peladb/block_cache.h"
+#include "peladb/block_hint.h"
 #include "peladb/bloom.h"
 #include "peladb/comparator.h"
 #include "peladb/db_error.h"
 #include "peladb/mapped_file.h"
+#include "peladb/table_block.h"
+#include "peladb/table_entry.h"
 #include "peladb/table_format.h"
 #include "peladb/table_index.h"
 #include "peladb/tier.h"
@@ -49,6 +52,16 @@ enum class CacheUse : uint8_t { Fill, Bypass };
 struct BlockHandle {
   std::string_view bytes;
   SharedBlock owner;  // without bytes when the block is read in place
+};
+
+// Where a search in one data block ended: on the first entry at or after its target, if there is
+// one.
+struct BlockSearch {
+  BlockHandle handle;
+  TableBlock entries;
+  bool found = false;
+  TableEntry entry;
+  const char* next = nullptr;  // the entry behind it
 };
 
 // What a point read found: the newest version of the key at or below the read sequence. One that
@@ -90,6 +103,10 @@ class TableReader {
 
   // The data block at that place of the index.
   Result<BlockHandle> read_block(size_t block, CacheUse use = CacheUse::Fill) const;
+
+  // Searches the block that index().find(key, sequence) names.
+  Status search_block(size_t block, std::string_view key, uint64_t sequence, BlockSearch& search,
+                      CacheUse use = CacheUse::Fill) const;
 
   // Appends a value from the value log; on an error `out` is as before.
   Status read_value_into(uint64_t reference, uint64_t length, std::string& out) const {
@@ -142,6 +159,7 @@ class TableReader {
   std::optional<BloomFilter> bloom_;
   MappedFile map_;
   std::unique_ptr<std::atomic<BlockState>[]> block_states_;  // with a map only
+  std::unique_ptr<BlockHint[]> hints_;                       // for bytewise orders only
   ValueLogReader value_log_;
   mutable std::atomic<bool> used_ = false;
 };

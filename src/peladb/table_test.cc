@@ -301,7 +301,7 @@ TEST_F(TableTest, ReadsAgreeWithAModel) {
     };
     TableWriterOptions form = options(comparator);
     form.compression = static_cast<Compression>(random() % 6);
-    form.block_size = 1 + random() % 500;
+    form.block_size = 1 + random() % (round % 2 == 0 ? 500 : 8000);
     form.separation_threshold = 40;
     form.restart_interval = random() % 4 == 0 ? 0 : 8;
     form.partitioned_index = random() % 2 == 0;
