@@ -13,6 +13,7 @@
 #include <benchmark/benchmark.h>
 
 #include "dsl/cqp_parser.h"
+#include "dsl/lucene_parser.h"
 #include "index/index_segment.h"
 #include "index/score.h"
 #include "planner/document_scorer.h"
@@ -64,6 +65,7 @@ const index::MemoryUnitReader& unit() {
 struct Query {
   const char* name;
   const char* text;
+  bool lucene = false;
 };
 
 constexpr Query QUERIES[] = {
@@ -80,11 +82,15 @@ constexpr Query QUERIES[] = {
     {"word after another one", R"([word="w5"] [word!="w0"])"},
     {"pattern of 1000 words", R"([word="w3[0-9]{3}"])"},
     {"any", R"([])"},
+    {"some of three words", "w2 w9 w300", true},
+    {"all of three words", "+w2 +w9 +w300", true},
+    {"without a phrase", R"(+w9 -"w0 w1")", true},
 };
 
 void find_documents(benchmark::State& state) {
   const Query& query = QUERIES[state.range(0)];
-  const dsl::QueryNode tree = dsl::cqp::parse(query.text).value();
+  const dsl::QueryNode tree =
+      query.lucene ? dsl::lucene::parse(query.text).value() : dsl::cqp::parse(query.text).value();
   unit();
   int64_t found = 0;
   uint64_t allocations = 0;

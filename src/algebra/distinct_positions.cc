@@ -44,15 +44,20 @@ uint32_t DistinctPositions::find_end(std::span<const StartCursor> arguments, uin
 
 // Seats somebody on the place, if need be by finding another argument for the place he leaves.
 bool DistinctPositions::fill_place(uint32_t place) {
-  for (uint32_t i = place == 0 ? 0 : place_ends_[place - 1]; i < place_ends_[place]; ++i) {
-    const uint32_t argument = options_[i].argument;
-    if (visited_[argument]) continue;
-    visited_[argument] = true;
-    if (place_of_[argument] == NOBODY || fill_place(place_of_[argument])) {
-      place_of_[argument] = place;
-      holder_[place] = argument;
-      return true;
-    }
+  const auto seat = [&](uint32_t argument) {
+    place_of_[argument] = place;
+    holder_[place] = argument;
+    return true;
+  };
+  const uint32_t begin = place == 0 ? 0 : place_ends_[place - 1];
+  const std::span options = std::span(options_).subspan(begin, place_ends_[place] - begin);
+  for (const Option& option : options) {
+    if (place_of_[option.argument] == NOBODY) return seat(option.argument);
+  }
+  for (const Option& option : options) {
+    if (visited_[option.argument]) continue;
+    visited_[option.argument] = true;
+    if (fill_place(place_of_[option.argument])) return seat(option.argument);
   }
   return false;
 }

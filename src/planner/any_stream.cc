@@ -19,7 +19,7 @@ AnyStream::AnyStream(const index::UnitReader& unit, std::shared_ptr<PositionRun>
     : WindowStream(unit.doc_count()), unit_(unit), positions_(std::move(positions)) {}
 
 uint32_t AnyStream::find_doc(uint32_t target) {
-  for (; target < unit_.doc_count(); ++target) {
+  for (const uint32_t end = unit_.doc_count(); target < end; ++target) {
     length_ = unit_.doc_len(target);
     if (length_ > 0) return target;
   }
