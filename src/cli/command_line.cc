@@ -8,6 +8,7 @@
 
 #include "base/file.h"
 #include "cli/config_command.h"
+#include "cli/doctor_command.h"
 #include "cli/error_chain.h"
 #include "cli/parse_command.h"
 
@@ -46,7 +47,7 @@ int run(const Query&) { return refuse("query"); }
 int run(const SchemaSet&) { return refuse("schema set"); }
 int run(const SchemaShow&) { return refuse("schema show"); }
 
-int run(const Doctor&) { return refuse("doctor"); }
+int run(const Doctor& arguments) { return report(run_doctor(arguments)); }
 
 int run(const NamespaceCreate&) { return refuse("namespace create"); }
 int run(const NamespaceBranch&) { return refuse("namespace branch"); }
