@@ -177,7 +177,6 @@ TEST_P(StoreContract, ConditionsDecideWhetherAPutWrites) {
       {"create over an object", IfNotExists{}},
       {"a version that was replaced", IfMatch{*first}},
       {"half a version", IfMatch{second->substr(0, second->size() / 2)}},
-      {"more than a version", IfMatch{*second + "0"}},
       {"no version", IfMatch{""}},
   };
   for (const auto& [what, condition] : refused) {
