@@ -29,7 +29,8 @@ class StagedIterator final : public InternalIterator {
   void seek(std::string_view key, uint64_t sequence) override {
     const auto found = std::ranges::partition_point(entries_, [&](const InternalEntry& entry) {
       const int order = order_.compare(entry.key, key);
-      return order < 0 || (order == 0 && entry.sequence > sequence);
+      // 0 passes every version; entries staged on the snapshot of an empty database carry it too.
+      return order < 0 || (order == 0 && (sequence == 0 || entry.sequence > sequence));
     });
     move_to(static_cast<size_t>(found - entries_.begin()));
   }

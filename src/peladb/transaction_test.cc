@@ -79,6 +79,13 @@ TEST_F(Transactions, ReadsSeeTheStagedWrites) {
   EXPECT_EQ(txn.get(a_, "b"), "committed");
 }
 
+TEST_F(Transactions, BoundsHoldForWritesStagedOnAnEmptyDatabase) {
+  Txn txn = db_->begin_txn(Snapshot);
+  for (const char* key : {"a", "b", "c"}) ASSERT_TRUE(txn.put(a_, key, "1"));
+  EXPECT_EQ(contents(txn.range(a_, Bound::excluded("a"), Bound::excluded("c"))), "b=1 ");
+  EXPECT_EQ(contents(txn.range(a_, Bound::included("a"), Bound::included("c"))), "a=1 b=1 c=1 ");
+}
+
 TEST_F(Transactions, AFinishedOneRefusesToGoOn) {
   const auto refused = std::unexpected(DbError::invalid_args("transaction already finished"));
   for (const bool commit : {true, false}) {
