@@ -37,13 +37,11 @@ StoredStructureStream::StoredStructureStream(const SegmentReader& segment, uint1
     : WindowStream(segment.doc_count()),
       segment_(segment),
       kind_(kind),
-      documents_(segment.db()
-                     .engine()
-                     .begin_txn(peladb::IsolationLevel::Snapshot)
-                     .range(segment.db().cf().s_struct,
-                            peladb::Bound::included(segment.key_prefix().bytes()),
-                            peladb::Bound::excluded(keys::segment_prefix_end(segment.segment())))),
-      key_(keys::structure_key(segment.key_prefix(), 0)) {}
+      txn_(segment.db().engine().begin_txn(peladb::IsolationLevel::Snapshot)),
+      documents_(txn_, segment.db().cf().s_struct,
+                 {.start = keys::structure_key(segment.key_prefix(), 0),
+                  .end = keys::segment_prefix_end(segment.segment())},
+                 segment.key_prefix().bytes().size()) {}
 
 uint32_t StoredStructureStream::find_doc(uint32_t target) {
   const Result<uint32_t> found = find_instances(target);
@@ -53,28 +51,18 @@ uint32_t StoredStructureStream::find_doc(uint32_t target) {
 }
 
 Result<uint32_t> StoredStructureStream::find_instances(uint32_t target) {
-  const size_t docno_at = segment_.key_prefix().bytes().size();
-  const auto is_whole = [&] { return documents_.key().size() >= docno_at + sizeof(uint32_t); };
-  const auto docno = [&] { return base::load_be32(documents_.key().data() + docno_at); };
-  bool positioned = documents_.valid();
   while (true) {
-    // Documents often come one after the other.
-    if (positioned) documents_.next();
-    if (!positioned || (documents_.valid() && is_whole() && docno() < target)) {
-      base::store_be32(key_.data() + docno_at, target);
-      documents_.seek(key_);
-      documents_.settle();
-    }
-    positioned = true;
+    documents_.advance(target);
     if (!documents_.valid()) {
       KORVEL_TRY_VOID(check_scan_complete(documents_.status()));
       return NO_DOCUMENT;
     }
-    if (!is_whole()) {
+    if (!documents_.key_is_whole()) {
       return segment_.corrupt(BaseLane::Structures,
                               "structure key is shorter than its docno field");
     }
-    if (docno() >= segment_.doc_count()) {
+    const uint32_t docno = documents_.docno();
+    if (docno >= segment_.doc_count()) {
       return segment_.corrupt(BaseLane::Structures,
                               "a structure block names a docno past the document count");
     }
@@ -86,8 +74,8 @@ Result<uint32_t> StoredStructureStream::find_instances(uint32_t target) {
         starts_.push_back(range->first);
       }
     }
-    if (!starts_.empty()) return docno();
-    target = docno() + 1;
+    if (!starts_.empty()) return docno;
+    target = docno + 1;
   }
 }
 

@@ -7,11 +7,11 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "algebra/window_stream.h"
 #include "peladb/db.h"
+#include "storage/docno_scan.h"
 #include "storage/segment_reader.h"
 #include "storage/stored_postings_cursor.h"
 
@@ -47,8 +47,8 @@ class StoredStructureStream final : public algebra::WindowStream {
 
   const SegmentReader& segment_;
   const uint16_t kind_;
-  peladb::DbIterator documents_;
-  std::string key_;  // to seek by
+  peladb::Txn txn_;
+  DocnoScan documents_;
   std::vector<index::StructureSpan> spans_;
   std::vector<uint32_t> starts_;  // of the current document
 };

@@ -11,33 +11,13 @@
 namespace korvel::storage {
 namespace {
 
-constexpr uint32_t DOCNO_MAX = std::numeric_limits<uint32_t>::max();
+// No document has it, so it ends a range of frames.
+constexpr uint32_t DOCNO_END = std::numeric_limits<uint32_t>::max();
 
-// Both kinds of frame keys end with the docno of the frame's last posting.
-void set_docno(std::string& key, uint32_t docno) {
-  base::store_be32(key.data() + key.size() - sizeof(docno), docno);
-}
-uint32_t docno_of(std::string_view key) {
-  return base::load_be32(key.data() + key.size() - sizeof(uint32_t));
-}
-
-void seek_to(peladb::DbIterator& scan, std::string_view key) {
-  scan.seek(key);
-  scan.settle();
-}
-
-peladb::DbIterator scan_frames(peladb::Txn& txn, const SegmentReader& segment, uint32_t term_id) {
-  const keys::Range range = keys::term_frames_range(segment.key_prefix(), term_id);
-  return txn.range(segment.db().cf().t_post, peladb::Bound::included(range.start),
-                   peladb::Bound::excluded(range.end));
-}
-
-peladb::DbIterator scan_positions(peladb::Txn& txn, const SegmentReader& segment,
-                                  uint32_t term_id) {
-  const keys::SegmentPrefix& prefix = segment.key_prefix();
-  return txn.range(segment.db().cf().t_pos,
-                   peladb::Bound::included(keys::position_lane_key(prefix, term_id, 0)),
-                   peladb::Bound::included(keys::position_lane_key(prefix, term_id, DOCNO_MAX)));
+// The keys of frames and of their positions end with the docno of the last posting.
+DocnoScan scan_frames(peladb::Txn& txn, const peladb::ColumnFamilyRef& family, keys::Range range) {
+  const size_t docno_at = range.start.size() - sizeof(uint32_t);
+  return {txn, family, std::move(range), docno_at};
 }
 
 // Without a branch a value, so that the compiler can test several at once.
@@ -63,24 +43,16 @@ TermFrames::TermFrames(const SegmentReader& segment, uint32_t term_id)
     : segment_(segment),
       term_id_(term_id),
       txn_(segment.db().engine().begin_txn(peladb::IsolationLevel::Snapshot)),
-      frames_(scan_frames(txn_, segment, term_id)),
-      frame_key_(keys::frame_key(segment.key_prefix(), term_id, 0)) {}
+      frames_(scan_frames(txn_, segment.db().cf().t_post,
+                          keys::term_frames_range(segment.key_prefix(), term_id))) {}
 
 Result<bool> TermFrames::seek(uint32_t docno) {
-  // Most callers go on to the next frame, which costs far less than a search for it.
-  const bool on_frame = !frame_.empty();
-  if (on_frame) frames_.next();
-  const bool passed_over = !on_frame || (frames_.valid() && docno_of(frames_.key()) < docno);
-  if (passed_over) {
-    set_docno(frame_key_, docno);
-    seek_to(frames_, frame_key_);
-  }
-  positions_at_ = !passed_over && positions_at_ == PositionsAt::Frame ? PositionsAt::FrameBefore
-                                                                      : PositionsAt::Elsewhere;
-
   const std::optional<uint32_t> last_docno =
-      on_frame ? std::optional(frame_.docnos().back()) : std::nullopt;
+      frame_.empty() ? std::nullopt : std::optional(frame_.docnos().back());
   frame_.clear();
+  const bool is_next = frames_.advance(docno);
+  positions_at_ = is_next && positions_at_ == PositionsAt::Frame ? PositionsAt::FrameBefore
+                                                                 : PositionsAt::Elsewhere;
   if (!frames_.valid()) {
     KORVEL_TRY_VOID(check_scan_complete(frames_.status()));
     return false;
@@ -97,8 +69,7 @@ Result<bool> TermFrames::seek(uint32_t docno) {
 // Whoever walks the postings relies on their order; a damaged frame must not pass for one that
 // lacks a document.
 Status TermFrames::check_frame(std::optional<uint32_t> last_docno) const {
-  const std::string_view key = frames_.key();
-  if (key.size() != frame_key_.size()) {
+  if (!frames_.key_is_whole()) {
     return segment_.corrupt(BaseLane::Postings, "unexpected key shape in the posting lane");
   }
   if (frame_.empty()) return segment_.corrupt(BaseLane::Postings, "empty posting frame");
@@ -112,7 +83,7 @@ Status TermFrames::check_frame(std::optional<uint32_t> last_docno) const {
   if (contains_zero(frame_.frequencies())) {
     return segment_.corrupt(BaseLane::Postings, "frame term frequency is zero");
   }
-  if (docnos.back() != docno_of(key)) {
+  if (docnos.back() != frames_.docno()) {
     return segment_.corrupt(BaseLane::Postings, "frame key docno differs from its last entry");
   }
   if (last_docno && docnos.front() <= *last_docno) {
@@ -141,17 +112,20 @@ Result<std::span<const uint32_t>> TermFrames::positions(size_t posting) {
 
 Status TermFrames::load_positions() {
   if (!position_frames_) {
-    position_frames_ = scan_positions(txn_, segment_, term_id_);
-    position_key_ = keys::position_lane_key(segment_.key_prefix(), term_id_, 0);
+    const keys::SegmentPrefix& prefix = segment_.key_prefix();
+    position_frames_ = scan_frames(txn_, segment_.db().cf().t_pos,
+                                   {.start = keys::position_lane_key(prefix, term_id_, 0),
+                                    .end = keys::position_lane_key(prefix, term_id_, DOCNO_END)});
   }
-  peladb::DbIterator& scan = *position_frames_;
-  set_docno(position_key_, docnos().back());
-  const auto on_key = [&] { return scan.valid() && scan.key() == position_key_; };
-  const bool is_next =
-      std::exchange(positions_at_, PositionsAt::Elsewhere) == PositionsAt::FrameBefore;
-  if (is_next) scan.next();
-  if (!is_next || !on_key()) seek_to(scan, position_key_);
-  if (!on_key()) {
+  DocnoScan& scan = *position_frames_;
+  const uint32_t docno = docnos().back();
+  // Positions can be long: passing over some on the way would read them for nothing.
+  if (std::exchange(positions_at_, PositionsAt::Elsewhere) == PositionsAt::FrameBefore) {
+    scan.advance(docno);
+  } else {
+    scan.seek(docno);
+  }
+  if (!scan.valid() || !scan.key_is_whole() || scan.docno() != docno) {
     KORVEL_TRY_VOID(check_scan_complete(scan.status()));
     return std::unexpected<StorageError>(peladb::DbError::not_found());
   }

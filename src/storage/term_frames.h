@@ -7,12 +7,12 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <string>
 #include <string_view>
 #include <vector>
 
 #include "index/large_array.h"
 #include "peladb/db.h"
+#include "storage/docno_scan.h"
 #include "storage/posting_frame.h"
 #include "storage/segment_reader.h"
 #include "storage/storage_error.h"
@@ -47,15 +47,13 @@ class TermFrames {
   const uint32_t term_id_;
   peladb::Txn txn_;  // both scans read one state of the database
 
-  peladb::DbIterator frames_;
-  std::string frame_key_;  // to seek by; the last four bytes are the docno
+  DocnoScan frames_;
   PostingFrame frame_;
   uint64_t frames_read_ = 0;
 
   // Opened when positions are first asked for.
-  std::optional<peladb::DbIterator> position_frames_;
-  std::string position_key_;
-  // Whether position_frames_ is on the current frame's positions, or on those of the frame before.
+  std::optional<DocnoScan> position_frames_;
+  // Whether it stands on the positions of the current frame, or on those of the frame before.
   enum class PositionsAt : uint8_t { Elsewhere, FrameBefore, Frame };
   PositionsAt positions_at_ = PositionsAt::Elsewhere;
   std::vector<uint32_t> position_offsets_;  // of each posting's list in the stored value

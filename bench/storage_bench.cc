@@ -1,0 +1,189 @@
+// Installs a segment of sample documents and reads it back. Counters are per second: postings
+// walked, positions read, bytes installed.
+#include <memory>
+#include <string>
+
+#include <benchmark/benchmark.h>
+
+#include "base/temp_dir.h"
+#include "index/index_segment.h"
+#include "planner/sample_documents.h"
+#include "storage/prepared_base.h"
+#include "storage/segment_install.h"
+#include "storage/segment_reader.h"
+#include "storage/segment_walk.h"
+#include "storage/storage_db.h"
+
+namespace korvel::storage {
+namespace {
+
+constexpr size_t DOCUMENTS = 100'000;
+
+// Found in nearly every document, and in one of a thousand.
+constexpr std::string_view COMMON = "the";
+constexpr std::string_view RARE = "rare7";
+
+struct Fixture {
+  Fixture() {
+    auto documents = planner::sample_documents(DOCUMENTS);
+    for (size_t i = 0; i < documents.size(); ++i) {
+      documents[i].text += " rare" + std::to_string(i * 7919 % 1000);
+      documents[i].fields.set("shelf", std::to_string(i % 100));
+    }
+    index = index::SegmentBuilder::build(std::move(documents), index::ANALYZER_VERSION_DEFAULT);
+    FieldBitmaps bitmaps;
+    for (uint32_t docno = 0; docno < index.docs.size(); ++docno) {
+      bitmaps.add_document(docno, index.docs[docno].fields);
+    }
+    base = *prepare_base(index, bitmaps);
+    for (const LaneEntries& lane : base.lanes) bytes += lane.byte_size();
+    bytes += base.pass_entries.byte_size();
+
+    db = *StorageDb::open({.directory = directory.path()});
+    segment = materialize_base(*db, "docs", 1, base)->record.segment;
+    reader = *SegmentReader::open(*db, segment);
+  }
+
+  static const Fixture& get() {
+    static const Fixture fixture;
+    return fixture;
+  }
+
+  base::TempDir directory;
+  index::IndexSegment index;
+  PreparedBase base;
+  uint64_t bytes = 0;
+  std::shared_ptr<StorageDb> db;
+  SegmentRef segment;
+  std::unique_ptr<SegmentReader> reader;
+};
+
+void count(benchmark::State& state, const char* what, uint64_t total) {
+  state.counters[what] =
+      benchmark::Counter(static_cast<double>(total), benchmark::Counter::kIsRate);
+}
+
+// Each into a namespace of its own, as the slot would hold it already.
+void install(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  static int installed = 0;
+  uint64_t bytes = 0;
+  for (auto _ : state) {
+    const auto outcome =
+        materialize_base(*fixture.db, "copy" + std::to_string(installed++), 1, fixture.base);
+    if (!outcome) state.SkipWithError(outcome.error().message().c_str());
+    bytes += fixture.bytes;
+  }
+  count(state, "bytes", bytes);
+}
+BENCHMARK(install)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(5);
+
+void open_reader(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  for (auto _ : state) benchmark::DoNotOptimize(SegmentReader::open(*fixture.db, fixture.segment));
+}
+BENCHMARK(open_reader);
+
+void load_base(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  for (auto _ : state) benchmark::DoNotOptimize(SegmentBase::load(*fixture.db, fixture.segment));
+}
+BENCHMARK(load_base)->Unit(benchmark::kMicrosecond);
+
+void walk_postings(benchmark::State& state, std::string_view term) {
+  const Fixture& fixture = Fixture::get();
+  uint64_t postings = 0;
+  uint64_t sum = 0;
+  for (auto _ : state) {
+    const auto cursor = *fixture.reader->cursor(term);
+    while (cursor->doc() != index::NO_DOCUMENT) {
+      sum += cursor->freq();
+      ++postings;
+      if (!cursor->seek(cursor->doc() + 1)) state.SkipWithError("seek failed");
+    }
+  }
+  benchmark::DoNotOptimize(sum);
+  count(state, "postings", postings);
+}
+BENCHMARK_CAPTURE(walk_postings, common, COMMON);
+BENCHMARK_CAPTURE(walk_postings, rare, RARE);
+
+void docnos(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  uint64_t postings = 0;
+  for (auto _ : state) postings += fixture.reader->docnos(COMMON)->size();
+  count(state, "postings", postings);
+}
+BENCHMARK(docnos);
+
+// Every tenth document of a common term.
+void skip_postings(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  const auto step = static_cast<uint32_t>(state.range());
+  uint64_t seeks = 0;
+  for (auto _ : state) {
+    const auto cursor = *fixture.reader->cursor(COMMON);
+    for (uint32_t target = 0; cursor->doc() != index::NO_DOCUMENT; target += step, ++seeks) {
+      if (!cursor->seek(target)) state.SkipWithError("seek failed");
+    }
+  }
+  count(state, "seeks", seeks);
+}
+BENCHMARK(skip_postings)->Arg(10)->Arg(1000);
+
+void read_positions(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  uint64_t positions = 0;
+  uint64_t documents = 0;
+  for (auto _ : state) {
+    const auto stream = *fixture.reader->position_stream(COMMON);
+    for (uint32_t doc = stream->seek_doc(0); doc != algebra::NO_DOCUMENT;
+         doc = stream->seek_doc(doc + 1)) {
+      positions += stream->windows().size();
+      ++documents;
+    }
+  }
+  count(state, "documents", documents);
+  count(state, "positions", positions);
+}
+BENCHMARK(read_positions);
+
+// One document of a common term, from a new cursor.
+void find_frequency(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  uint32_t docno = 0;
+  for (auto _ : state) {
+    docno = (docno + 7919) % DOCUMENTS;
+    benchmark::DoNotOptimize(fixture.reader->freq(COMMON, docno));
+  }
+}
+BENCHMARK(find_frequency);
+
+void cut_at_sentences(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  uint64_t documents = 0;
+  for (auto _ : state) {
+    const auto stream = *fixture.reader->structure_starts(2);
+    for (uint32_t doc = stream->seek_doc(0); doc != algebra::NO_DOCUMENT;
+         doc = stream->seek_doc(doc + 1)) {
+      benchmark::DoNotOptimize(stream->windows());
+      ++documents;
+    }
+  }
+  count(state, "documents", documents);
+}
+BENCHMARK(cut_at_sentences);
+
+void walk_terms(benchmark::State& state) {
+  const Fixture& fixture = Fixture::get();
+  uint64_t postings = 0;
+  for (auto _ : state) {
+    TermWalk walk(*fixture.reader);
+    while (const auto term = *walk.next()) postings += term->postings.size();
+  }
+  count(state, "postings", postings);
+}
+BENCHMARK(walk_terms)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace korvel::storage

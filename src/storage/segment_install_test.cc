@@ -1,0 +1,175 @@
+#include "storage/segment_install.h"
+
+#include <cstdlib>
+#include <thread>
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "peladb/ingestion.h"
+#include "storage/metadata_keys.h"
+#include "storage/region_manifest.h"
+#include "storage/sample_segment.h"
+#include "storage/segment_content.h"
+#include "storage/segment_markers.h"
+#include "storage/slot_lanes.h"
+
+namespace korvel::storage {
+namespace {
+
+constexpr std::string_view NAMESPACE = "docs";
+constexpr uint64_t CLUSTER = 31;
+
+class SegmentInstall : public ::testing::Test {
+ protected:
+  Result<MaterializeOutcome> materialize(const PreparedBase& base) {
+    return materialize_base(*db_, NAMESPACE, CLUSTER, base, ReadBack::Verify);
+  }
+
+  // As an installation that stopped there would leave them.
+  void write_lanes(const PreparedBase& base, std::initializer_list<BaseLane> lanes) {
+    const std::string prefix = keys::segment_prefix(segment_);
+    for (const BaseLane lane : lanes) {
+      auto ingestion = *db_->engine().begin_ingestion(db_->data_cf(to_string(lane)));
+      for (const LaneEntry entry : base.lane(lane)) {
+        ASSERT_TRUE(ingestion.put(prefix + std::string(entry.key_suffix), entry.value));
+      }
+      ASSERT_TRUE(ingestion.finish());
+    }
+  }
+  void expect_installed(const SampleSegment& sample = sample_) {
+    EXPECT_EQ(writer::read_base_descriptor(*db_, segment_).value(), sample.base.descriptor);
+    const auto reader = SegmentReader::open(*db_, segment_);
+    ASSERT_TRUE(reader) << reader.error().message();
+    EXPECT_EQ((*reader)->scan_documents().value(), sample.index.docs);
+    EXPECT_EQ((*reader)->doc_freq("pump").value(), sample.index.postings.doc_freq("pump"));
+    EXPECT_TRUE((*reader)->base().term_filter);
+    for (size_t i = 0; i < BASE_LANES; ++i) {
+      const auto lane =
+          compare_lane(*db_, segment_, static_cast<BaseLane>(i), sample.base.lanes[i]).value();
+      EXPECT_TRUE(lane.complete) << i;
+    }
+  }
+  void expect_corrupt(const Result<MaterializeOutcome>& outcome, std::string_view invariant) {
+    ASSERT_FALSE(outcome);
+    const auto* error = outcome.error().as<StorageError::CorruptSegment>();
+    ASSERT_NE(error, nullptr) << outcome.error().message();
+    EXPECT_EQ(error->invariant, invariant);
+    EXPECT_EQ(error->segment, segment_.to_path_string());
+  }
+
+  static inline const SampleSegment sample_ = sample_segment(60);
+  const base::TempDir directory_;
+  std::shared_ptr<StorageDb> db_ = open_storage(directory_);
+  const SegmentRef segment_{std::string(NAMESPACE), CLUSTER, sample_.base.descriptor.slot()};
+};
+
+TEST_F(SegmentInstall, WritesNothingTheSecondTime) {
+  const auto first = materialize(sample_.base);
+  ASSERT_TRUE(first) << first.error().message();
+  EXPECT_EQ(first->record.segment, segment_);
+  EXPECT_EQ(first->record.base_digest, sample_.base.descriptor.digest);
+  EXPECT_EQ(first->record.doc_count, 60U);
+  EXPECT_GT(first->keys_written, 60U);
+  expect_installed();
+
+  const auto tables = db_->engine().table_stats().tables;
+  const auto second = materialize(sample_.base);
+  ASSERT_TRUE(second);
+  EXPECT_EQ(second->record, first->record);
+  EXPECT_EQ(second->keys_written, 0U);
+  EXPECT_EQ(db_->engine().table_stats().tables, tables);
+}
+
+TEST_F(SegmentInstall, InstallsASegmentWithoutDocuments) {
+  const SampleSegment empty = sample_segment(0);
+  const auto outcome = materialize(empty.base);
+  ASSERT_TRUE(outcome) << outcome.error().message();
+  const auto reader = open_reader(*db_, outcome->record.segment);
+  EXPECT_EQ(reader->doc_count(), 0U);
+  EXPECT_TRUE(reader->base().identities_sorted);
+  EXPECT_EQ(reader->doc_freq("pump").value(), 0U);
+  EXPECT_EQ(reader->document(0).value(), std::nullopt);
+}
+
+TEST_F(SegmentInstall, CompletesWhatAnEarlierOneLeftBehind) {
+  using enum BaseLane;
+  write_lanes(sample_.base, {Documents, Postings, Positions});
+  // A reader that looked too early and remembers what it did not find.
+  const auto terms = db_->lane_cache().open(segment_);
+  terms->update("pump", [](TermEntry& entry) { entry.absent = true; });
+  const auto repaired = materialize(sample_.base);
+  ASSERT_TRUE(repaired) << repaired.error().message();
+  expect_installed();
+
+  // All lanes, but neither the derived records nor the descriptor.
+  ASSERT_TRUE(db_->remove(db_->cf().m_meta, keys::base_descriptor_key(segment_)));
+  ASSERT_TRUE(db_->remove(db_->cf().s_pass, keys::presence_filter_key(segment_)));
+  const auto completed = materialize(sample_.base);
+  ASSERT_TRUE(completed) << completed.error().message();
+  EXPECT_EQ(completed->keys_written, repaired->keys_written);
+  EXPECT_EQ(completed->value_bytes, repaired->value_bytes);
+  expect_installed();
+}
+
+TEST_F(SegmentInstall, RefusesToRepairAListedSegment) {
+  write_lanes(sample_.base, {BaseLane::Documents});
+  RegionManifest manifest;
+  manifest.namespaces.push_back(
+      {.name = std::string(NAMESPACE), .segments = {SegmentRecord{.segment = segment_}}});
+  ASSERT_TRUE(db_->write(db_->cf().m_meta, std::string(keys::REGION_MANIFEST_V2) + "x",
+                         region_manifest::encode(manifest)));
+  expect_corrupt(materialize(sample_.base), "manifest-referenced slot holds an incomplete base");
+}
+
+TEST_F(SegmentInstall, NeverTouchesAnotherSegment) {
+  const SampleSegment other = sample_segment(20, 9);
+  // Another base with a digest that leads to the same slot.
+  PreparedBase colliding = other.base;
+  colliding.descriptor.digest = sample_.base.descriptor.digest;
+  colliding.descriptor.digest.bytes.back() ^= 1;
+  ASSERT_TRUE(materialize(sample_.base));
+  const auto refused = materialize(colliding);
+  ASSERT_FALSE(refused);
+  const auto* collision = refused.error().as<StorageError::SegmentSlotCollision>();
+  ASSERT_NE(collision, nullptr) << refused.error().message();
+  EXPECT_EQ(collision->expected, colliding.descriptor.digest);
+  EXPECT_EQ(collision->found, sample_.base.descriptor.digest);
+
+  // Nor when nothing tells what the slot holds.
+  ASSERT_TRUE(db_->remove(db_->cf().m_meta, keys::base_descriptor_key(segment_)));
+  expect_corrupt(materialize(colliding),
+                 "occupied slot is neither a v2 replay nor a self-consistent v1 segment");
+  ASSERT_TRUE(materialize(sample_.base));
+  expect_installed();
+}
+
+TEST_F(SegmentInstall, RecognizesASegmentOfTheFirstFormat) {
+  const auto content = segment_content_digest(sample_.index).value();
+  PreparedBase old = sample_.base;
+  old.descriptor.digest = content;
+  const SegmentRef slot = install(*db_, old, NAMESPACE, CLUSTER);
+  ASSERT_TRUE(db_->remove(db_->cf().m_meta, keys::base_descriptor_key(slot)));
+
+  PreparedBase colliding = sample_segment(20, 9).base;
+  colliding.descriptor.digest = content;
+  colliding.descriptor.digest.bytes.back() ^= 1;
+  const auto refused = materialize(colliding);
+  ASSERT_FALSE(refused);
+  const auto* collision = refused.error().as<StorageError::SegmentSlotCollision>();
+  ASSERT_NE(collision, nullptr) << refused.error().message();
+  EXPECT_EQ(collision->found, content);
+}
+
+TEST_F(SegmentInstall, ConcurrentInstallationsLeaveOneCompleteSegment) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([this] { EXPECT_TRUE(materialize(sample_.base)); });
+  }
+  for (std::thread& thread : threads) thread.join();
+  expect_installed();
+}
+
+}  // namespace
+}  // namespace korvel::storage
