@@ -34,7 +34,7 @@ LaneEntries build_by_document(const index::IndexSegment& segment, const auto& we
     for (size_t docno = runs[i].begin; docno < runs[i].end; ++docno)
       add_entry(pieces[i], static_cast<uint32_t>(docno));
   });
-  return LaneEntries::concatenate(pieces);
+  return LaneEntries::concatenate(std::move(pieces));
 }
 
 }  // namespace
@@ -65,8 +65,8 @@ PostingsLanes postings_lanes(const index::IndexSegment& segment) {
                       map.postings(term));
     }
   });
-  return {.postings = LaneEntries::concatenate(postings),
-          .positions = LaneEntries::concatenate(positions)};
+  return {.postings = LaneEntries::concatenate(std::move(postings)),
+          .positions = LaneEntries::concatenate(std::move(positions))};
 }
 
 LaneEntries statistics_lane(const index::IndexSegment& segment) {

@@ -1,47 +1,35 @@
 #include "storage/lane_entry.h"
 
 #include <algorithm>
-
-#include "base/fork_join.h"
+#include <iterator>
+#include <span>
+#include <utility>
 
 namespace korvel::storage {
 
-void LaneEntries::append(const LaneEntries& piece) {
-  const uint64_t offset = bytes_.size();
-  bytes_.append(piece.bytes_);
-  spans_.reserve(spans_.size() + piece.spans_.size());
-  for (Span span : piece.spans_) {
-    span.start += offset;
-    spans_.push_back(span);
-  }
+void LaneEntries::begin_chunk() {
+  // Room for the entry that fills it, too.
+  chunks_.emplace_back().reserve(CHUNK_BYTES + CHUNK_BYTES / 16);
+  entry_start_ = 0;
 }
 
-LaneEntries LaneEntries::concatenate(const std::vector<LaneEntries>& pieces) {
-  struct Start {
-    uint64_t byte;
-    size_t span;
-  };
-  std::vector<Start> starts;
-  uint64_t byte_count = 0;
-  size_t span_count = 0;
-  for (const LaneEntries& piece : pieces) {
-    starts.push_back({.byte = byte_count, .span = span_count});
-    byte_count += piece.bytes_.size();
-    span_count += piece.spans_.size();
-  }
+void LaneEntries::append(LaneEntries piece) {
+  KORVEL_DEBUG_ASSERT(entry_start_ == buffer().size(), "unfinished lane entry");
+  const auto first_chunk = static_cast<uint32_t>(chunks_.size());
+  const size_t first_span = spans_.size();
+  spans_.insert(spans_.end(), piece.spans_.begin(), piece.spans_.end());
+  for (Span& span : std::span(spans_).subspan(first_span)) span.chunk += first_chunk;
+  std::ranges::move(piece.chunks_, std::back_inserter(chunks_));
+  entry_start_ = piece.entry_start_;
+  byte_size_ += piece.byte_size_;
+}
 
+LaneEntries LaneEntries::concatenate(std::vector<LaneEntries> pieces) {
+  size_t entries = 0;
+  for (const LaneEntries& piece : pieces) entries += piece.size();
   LaneEntries all;
-  all.spans_.resize(span_count);
-  all.bytes_.resize_and_overwrite(byte_count, [&](char* bytes, size_t size) {
-    base::parallel_for(pieces.size(), [&](size_t i) {
-      std::ranges::copy(pieces[i].bytes_, bytes + starts[i].byte);
-      std::ranges::transform(pieces[i].spans_, all.spans_.data() + starts[i].span, [&](Span span) {
-        span.start += starts[i].byte;
-        return span;
-      });
-    });
-    return size;
-  });
+  all.spans_.reserve(entries);
+  for (LaneEntries& piece : pieces) all.append(std::move(piece));
   return all;
 }
 

@@ -2,7 +2,8 @@
 // their values. The stored key is the segment's prefix followed by the suffix; only the suffix and
 // the value are hashed into the lane's root.
 //
-// A segment has millions of them, so they lie end to end in one buffer.
+// A segment has millions of them, so they lie end to end in chunks of memory that are never copied,
+// neither while the list grows nor when lists are joined.
 #pragma once
 
 #include <cstdint>
@@ -28,45 +29,45 @@ class LaneEntries {
  public:
   class Iterator;
 
-  void reserve(size_t entries, size_t bytes) {
-    spans_.reserve(entries);
-    bytes_.reserve(bytes);
-  }
+  LaneEntries() : chunks_(1) {}
 
   void add(std::string_view key_suffix, std::string_view value) {
-    bytes_.append(key_suffix);
+    buffer().append(key_suffix);
     end_key();
-    bytes_.append(value);
+    buffer().append(value);
     end_value();
   }
 
   // An entry written in place: append the suffix to buffer(), call end_key(), append the value,
-  // call end_value().
-  std::string& buffer() { return bytes_; }
-  void end_key() { key_end_ = bytes_.size(); }
+  // call end_value(). The buffer is another one after that.
+  std::string& buffer() { return chunks_.back(); }
+  void end_key() { key_end_ = buffer().size(); }
   void end_value() {
-    const uint64_t start = bytes_end();
-    KORVEL_DEBUG_ASSERT(key_end_ >= start && bytes_.size() >= key_end_, "unfinished lane entry");
-    KORVEL_ASSERT(bytes_.size() - start <= UINT32_MAX, "lane entry of 4 GiB or more");
-    spans_.push_back({.start = start,
-                      .key_bytes = static_cast<uint32_t>(key_end_ - start),
-                      .value_bytes = static_cast<uint32_t>(bytes_.size() - key_end_)});
+    const size_t end = buffer().size();
+    KORVEL_DEBUG_ASSERT(key_end_ >= entry_start_ && end >= key_end_, "unfinished lane entry");
+    KORVEL_ASSERT(end - entry_start_ <= UINT32_MAX, "lane entry of 4 GiB or more");
+    spans_.push_back({.chunk = static_cast<uint32_t>(chunks_.size() - 1),
+                      .start = static_cast<uint32_t>(entry_start_),
+                      .key_bytes = static_cast<uint32_t>(key_end_ - entry_start_),
+                      .value_bytes = static_cast<uint32_t>(end - key_end_)});
+    byte_size_ += end - entry_start_;
+    entry_start_ = end;
+    if (end >= CHUNK_BYTES) [[unlikely]]
+      begin_chunk();
   }
 
   // Puts the entries of a later piece behind these.
-  void append(const LaneEntries& piece);
-
-  // The entries of all pieces in their order. Copies them on the fork-join pool.
-  static LaneEntries concatenate(const std::vector<LaneEntries>& pieces);
+  void append(LaneEntries piece);
+  static LaneEntries concatenate(std::vector<LaneEntries> pieces);
 
   size_t size() const { return spans_.size(); }
   bool empty() const { return spans_.empty(); }
   // Suffixes and values together.
-  size_t byte_size() const { return bytes_.size(); }
+  size_t byte_size() const { return byte_size_; }
 
   LaneEntry operator[](size_t index) const {
     const Span& span = spans_[index];
-    const char* start = bytes_.data() + span.start;
+    const char* start = chunks_[span.chunk].data() + span.start;
     return {.key_suffix = {start, span.key_bytes},
             .value = {start + span.key_bytes, span.value_bytes}};
   }
@@ -75,21 +76,23 @@ class LaneEntries {
   Iterator end() const;
 
  private:
+  // A chunk that has grown to this size gets no further entry, so all begin within it.
+  static constexpr size_t CHUNK_BYTES = 1 << 20;
+
   struct Span {
-    uint64_t start;
+    uint32_t chunk;
+    uint32_t start;
     uint32_t key_bytes;
     uint32_t value_bytes;
   };
 
-  uint64_t bytes_end() const {
-    return spans_.empty()
-               ? 0
-               : spans_.back().start + spans_.back().key_bytes + spans_.back().value_bytes;
-  }
+  void begin_chunk();
 
-  std::string bytes_;
+  std::vector<std::string> chunks_;  // the last one is being filled
   std::vector<Span> spans_;
-  uint64_t key_end_ = 0;
+  size_t entry_start_ = 0;  // in the last chunk, like the next
+  size_t key_end_ = 0;
+  size_t byte_size_ = 0;
 };
 
 class LaneEntries::Iterator {

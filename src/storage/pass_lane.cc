@@ -51,7 +51,7 @@ LaneEntries bound_block_entries(const index::PostingsMap& map, const DocumentPas
                              builder.build(map.postings(term)));
     }
   });
-  return LaneEntries::concatenate(pieces);
+  return LaneEntries::concatenate(std::move(pieces));
 }
 
 TermFilter term_filter(const index::PostingsMap& map) {
