@@ -199,6 +199,7 @@ S3Result<S3Bucket::ListPage> S3Bucket::list_page(HttpClient& http, std::string_v
   KORVEL_TRY(response, send(http, request));
 
   ListPage page;
+  bool is_listing = false;  // a proxy may answer with a page of its own
   bool is_truncated = false;
   bool keys_are_encoded = false;
   ListedObject object;
@@ -218,9 +219,12 @@ S3Result<S3Bucket::ListPage> S3Bucket::list_page(HttpClient& http, std::string_v
       is_truncated = xml.text() == "true";
     } else if (xml.at_end_of("ListBucketResult", "NextContinuationToken")) {
       page.next = xml.text();
+    } else if (xml.at_end_of("", "ListBucketResult")) {
+      is_listing = true;
     }
   }
-  if (!xml.is_complete()) return std::unexpected(unusable_listing("the listing is damaged"));
+  if (!is_listing || !xml.is_complete())
+    return std::unexpected(unusable_listing("the answer is no whole listing"));
   if (keys_are_encoded)
     for (ListedObject& listed : page.objects) listed.key = decode_listed_key(std::move(listed.key));
   if (!is_truncated) {

@@ -9,10 +9,10 @@ namespace korvel::objstore {
 struct S3Config {
   std::string endpoint;  // base URL of the service
   std::string bucket;
-  std::string region;
-  std::string access_key;           // both empty when none is configured
-  std::string secret_key;           // signs requests; never shown, logged or written anywhere
-  std::optional<std::string> root;  // key prefix within the bucket
+  std::string region = {};
+  std::string access_key = {};           // both empty when none is configured
+  std::string secret_key = {};           // signs requests; never shown, logged or written anywhere
+  std::optional<std::string> root = {};  // key prefix within the bucket
   bool path_style = true;  // the bucket is the URL's first path segment, not part of the host name
 
   // From KORVEL_S3_ENDPOINT and its siblings; none when the endpoint isn't set.

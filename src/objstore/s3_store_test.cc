@@ -136,6 +136,10 @@ TEST_F(S3Store, CopesWithServicesThatLeaveThingsOut) {
   EXPECT_EQ(store_->get_with_version("k").error().message(),
             "object-store error: get_with_version: successful read for k returned no ETag");
 
+  server_.fail_next({Fault::WebPage});
+  EXPECT_EQ(store_->list("").error().message(),
+            "object-store error: list: the answer is no whole listing");
+
   const auto whole_object_for = [&](uint64_t offset, uint64_t len) {
     server_.fail_next({Fault::NoRanges});
     return text_of(store_->get_range("k", offset, len));

@@ -42,6 +42,7 @@ class S3TestServer {
     Silence,      // no answer, and the connection stays open
     HalfABody,    // half of the answer's body, then silence
     NoETag,
+    WebPage,   // 200 with HTML
     NoRanges,  // 200 with the whole object where a range was asked for
   };
 
@@ -194,6 +195,8 @@ class S3TestServer {
       answer = error(503, "SlowDown");
     } else if (fault == Fault::Conflict) {
       answer = error(409, "ConditionalRequestConflict");
+    } else if (fault == Fault::WebPage) {
+      answer = {200, "<html><body>Welcome</body></html>", ""};
     } else {
       answer = carry_out(request, fault);
     }
