@@ -36,7 +36,7 @@ ManifestNode sample_leaf() {
   return {leaf};
 }
 
-TEST(ManifestNodeTest, KeepsItsFormat) {
+TEST(ManifestNode, KeepsItsFormat) {
   EXPECT_EQ(ManifestNode{}.encode(), "\x03\x01\0\0\0\0\0\0\0\0"s);
 
   const ManifestNode index{ManifestNode::Index{{{1, base::blake3("a")}, {2, base::blake3("b")}}}};
@@ -59,7 +59,7 @@ TEST(ManifestNodeTest, KeepsItsFormat) {
             "corrupt manifest node: unknown bundle flag 2");
 }
 
-TEST(ManifestNodeTest, RefusesWhatIsNotANode) {
+TEST(ManifestNode, RefusesWhatIsNotANode) {
   const ManifestNode node = sample_leaf();
   const std::string bytes = node.encode();
   const auto other = ManifestNode::decode("", base::blake3("x"));
@@ -85,7 +85,7 @@ TEST(ManifestNodeTest, RefusesWhatIsNotANode) {
   }
 }
 
-TEST(ManifestNodeTest, BoundsWhatANodeMayHold) {
+TEST(ManifestNode, BoundsWhatANodeMayHold) {
   const auto with_record = [](size_t length) {
     return ManifestNode{
         ManifestNode::Leaf{{LeafSegment{.bundle = {}, .record = std::string(length, 'r')}}, {}}};

@@ -21,7 +21,7 @@ RootPointer sample_root() {
           .analyzer_version = 4};
 }
 
-TEST(RootPointerTest, KeepsItsFormat) {
+TEST(RootPointer, KeepsItsFormat) {
   const RootPointer root = sample_root();
   const std::string bytes = root.encode();
   ASSERT_EQ(bytes.size(), 150);
@@ -51,14 +51,14 @@ TEST(RootPointerTest, KeepsItsFormat) {
   }
 }
 
-TEST(RootPointerTest, NamesTheSnapshotsThatExist) {
+TEST(RootPointer, NamesTheSnapshotsThatExist) {
   EXPECT_EQ(sample_root().object_refs(),
             (std::vector<RootPointer::ObjectRef>{{Kind::Stats, base::blake3("stats")},
                                                  {Kind::Ancestry, base::blake3("ancestry")}}));
   EXPECT_EQ(RootPointer{}.object_refs(), std::vector<RootPointer::ObjectRef>{});
 }
 
-TEST(ManifestTreeTest, PublishesNodesAndSwapsTheRoot) {
+TEST(ManifestTree, PublishesNodesAndSwapsTheRoot) {
   const auto store = std::make_shared<objstore::MemStore>();
   const BucketRoot bucket{"default", "main"};
   const ManifestTree tree = ManifestTree::create(store, bucket, "docs").value();
@@ -100,7 +100,7 @@ TEST(ManifestTreeTest, PublishesNodesAndSwapsTheRoot) {
   EXPECT_TRUE(removed.error().is<TreeError::RootAdvanced>());
 }
 
-TEST(ManifestTreeTest, PublishesNoNodeThatReadersWouldRefuse) {
+TEST(ManifestTree, PublishesNoNodeThatReadersWouldRefuse) {
   const auto store = std::make_shared<objstore::MemStore>();
   const ManifestTree tree = ManifestTree::create(store, {"c", "i"}, "docs").value();
   ManifestNode::Leaf leaf;

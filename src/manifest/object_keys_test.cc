@@ -7,7 +7,7 @@ namespace {
 
 std::string text_of(const Result<std::string>& key) { return key ? *key : key.error().message(); }
 
-TEST(ObjectKeysTest, NamesEveryObjectOfADeployment) {
+TEST(ObjectKeys, NamesEveryObjectOfADeployment) {
   using namespace object_keys;
   const BucketRoot root{"pfx", "c1"};
   const base::ContentDigest digest;
@@ -36,7 +36,7 @@ TEST(ObjectKeysTest, NamesEveryObjectOfADeployment) {
                                       "pfx/c1/segments/v2/", "pfx/c1/parts/"}));
 }
 
-TEST(ObjectKeysTest, RefusesNamesThatWouldChangeTheKey) {
+TEST(ObjectKeys, RefusesNamesThatWouldChangeTheKey) {
   const BucketRoot root{"pfx", "c1"};
   EXPECT_TRUE(check_key_safe("Az-_09."));
   EXPECT_TRUE(check_key_safe(std::string(10'000, 'a')));

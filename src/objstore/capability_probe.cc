@@ -1,5 +1,6 @@
 #include "objstore/capability_probe.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include <fmt/format.h>

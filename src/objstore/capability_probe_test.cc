@@ -47,7 +47,7 @@ class FaultyStore : public ObjectStore {
   Put put_;
 };
 
-TEST(CapabilityProbeTest, RefusesStoresThatBreakTheirConditions) {
+TEST(CapabilityProbe, RefusesStoresThatBreakTheirConditions) {
   const auto missing = [](std::string_view capability) {
     return "object-store error: object store lacks `" + std::string(capability) +
            "`, required for MultiWriter deployment (design/02 §11): conditional PutObject is "
@@ -95,7 +95,7 @@ TEST(CapabilityProbeTest, RefusesStoresThatBreakTheirConditions) {
   }
 }
 
-TEST(CapabilityProbeTest, ContendersReportHowTheyFared) {
+TEST(CapabilityProbe, ContendersReportHowTheyFared) {
   using Codes = std::array<int, capability::CONTENDERS>;
   const base::TempDir dir;
   const auto store = FsStore::open(dir.file("bucket")).value();

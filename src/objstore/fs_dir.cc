@@ -1,8 +1,8 @@
 #include "objstore/fs_dir.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <cstdio>
 
 #include <fcntl.h>
 #include <fmt/format.h>

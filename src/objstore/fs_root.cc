@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <utility>
@@ -44,9 +45,9 @@ Result<std::shared_ptr<const FsDir>> FsStore::resolve_root(std::string_view path
 
   // The part of the path that exists, and behind it the names that don't.
   const auto prefix = [&](size_t count) {
-    std::string path = "/";
-    for (size_t i = 0; i < count; ++i) path.append(i == 0 ? "" : "/").append(names[i]);
-    return path;
+    std::string text = "/";
+    for (size_t i = 0; i < count; ++i) text.append(i == 0 ? "" : "/").append(names[i]);
+    return text;
   };
   size_t existing = names.size();
   struct stat status;

@@ -1,5 +1,6 @@
 #include "objstore/fs_store.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 

@@ -53,7 +53,7 @@ std::vector<std::string> files_below(const fs::path& directory) {
   return files;
 }
 
-TEST(FsStoreTest, OpensItsRootOrSaysWhyNot) {
+TEST(FsStore, OpensItsRootOrSaysWhyNot) {
   const TempDir dir;
   const std::string home = fs::canonical(dir.path());
   fs::create_directories(home + "/real/bucket");
@@ -86,7 +86,7 @@ TEST(FsStoreTest, OpensItsRootOrSaysWhyNot) {
   EXPECT_FALSE(fs::exists(home + "/nul"));
 }
 
-TEST(FsStoreTest, KeysStayWithinTheBucket) {
+TEST(FsStore, KeysStayWithinTheBucket) {
   const TempDir dir;
   const auto store = FsStore::open(dir.file("bucket")).value();
   const struct {
@@ -114,7 +114,7 @@ TEST(FsStoreTest, KeysStayWithinTheBucket) {
   EXPECT_EQ(keys_of(*store), std::vector<std::string>{"a/b"});
 }
 
-TEST(FsStoreTest, LinksAreNeitherFollowedNorListed) {
+TEST(FsStore, LinksAreNeitherFollowedNorListed) {
   const TempDir dir;
   const auto store = FsStore::open(dir.file("bucket")).value();
   write_file(dir.file("outside/secret"), "secret");
@@ -140,7 +140,7 @@ TEST(FsStoreTest, LinksAreNeitherFollowedNorListed) {
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(secret), {}), "secret");
 }
 
-TEST(FsStoreTest, ListingsHideTemporaryFiles) {
+TEST(FsStore, ListingsHideTemporaryFiles) {
   const TempDir dir;
   const auto store = FsStore::open(dir.file("bucket")).value();
   for (const char* name : {"a/.x.tmp-1-0", "a/x.tmp-", "a/x.tmp", "a/.tmp-x", "a.tmp-1/x"})
@@ -161,7 +161,7 @@ class FailingHooks : public FsHooks {
   size_t failing_step = SIZE_MAX;
 };
 
-TEST(FsStoreTest, AFailedStepFailsThePutAndLeavesWholeObjects) {
+TEST(FsStore, AFailedStepFailsThePutAndLeavesWholeObjects) {
   const struct {
     const char* what;
     PutCondition condition;
@@ -206,7 +206,7 @@ TEST(FsStoreTest, AFailedStepFailsThePutAndLeavesWholeObjects) {
   }
 }
 
-TEST(FsStoreTest, LeavesTheTemporaryFilesOfOthersAlone) {
+TEST(FsStore, LeavesTheTemporaryFilesOfOthersAlone) {
   const TempDir dir;
   const auto hooks = std::make_shared<FailingHooks>();
   const auto store = FsStore::open(dir.file("bucket"), hooks).value();
@@ -234,7 +234,7 @@ std::string numbered_body(uint64_t n) {
   return body;
 }
 
-TEST(FsStoreTest, AKilledProcessLeavesWholeObjectsAndAllThatItAcknowledged) {
+TEST(FsStore, AKilledProcessLeavesWholeObjectsAndAllThatItAcknowledged) {
   constexpr int KEYS = 3;
   const TempDir dir;
   // What the writing process has acknowledged, seen by both processes.

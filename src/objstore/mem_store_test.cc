@@ -5,7 +5,7 @@
 namespace korvel::objstore {
 namespace {
 
-TEST(MemStoreTest, NumbersItsSuccessfulPuts) {
+TEST(MemStore, NumbersItsSuccessfulPuts) {
   MemStore store;
   EXPECT_EQ(store.put("a", "x", PutCondition::None{}).value(), "1");
   EXPECT_EQ(store.put("", "x", PutCondition::None{}).value(), "2");

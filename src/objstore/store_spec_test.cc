@@ -19,7 +19,7 @@ std::string summary(const Result<S3Config>& config) {
                      config->region, config->path_style);
 }
 
-TEST(StoreSpecTest, PercentCoding) {
+TEST(StoreSpec, PercentCoding) {
   EXPECT_EQ(percent_encode("aZ09-._~"), "aZ09-._~");
   EXPECT_EQ(percent_encode("a/b c%é+"), "a%2Fb%20c%25%C3%A9%2B");
   const std::pair<const char*, const char*> decoded[] = {
@@ -29,7 +29,7 @@ TEST(StoreSpecTest, PercentCoding) {
   for (const auto& [text, expected] : decoded) EXPECT_EQ(percent_decode(text), expected) << text;
 }
 
-TEST(StoreSpecTest, ReadsTheFieldsOfAnS3Bucket) {
+TEST(StoreSpec, ReadsTheFieldsOfAnS3Bucket) {
   const std::string missing = "object-store error: s3 contender spec is missing bucket or endpoint";
   const std::pair<const char*, std::string> cases[] = {
       {"bucket/a%2Fb?endpoint=e1&region=eu-west-3&path_style=false",
@@ -47,7 +47,7 @@ TEST(StoreSpecTest, ReadsTheFieldsOfAnS3Bucket) {
   for (const auto& [spec, expected] : cases) EXPECT_EQ(summary(parse_s3_spec(spec)), expected);
 }
 
-TEST(StoreSpecTest, CarriesAnS3BucketToAnotherProcessWithoutItsCredentials) {
+TEST(StoreSpec, CarriesAnS3BucketToAnotherProcessWithoutItsCredentials) {
   ::setenv("KORVEL_S3_KEY", "key-id", 1);
   ::setenv("KORVEL_S3_SECRET", "hidden", 1);
   const S3Config config{.endpoint = "http://localhost:9000/?a=b&c",
@@ -70,7 +70,7 @@ TEST(StoreSpecTest, CarriesAnS3BucketToAnotherProcessWithoutItsCredentials) {
   ::unsetenv("KORVEL_S3_SECRET");
 }
 
-TEST(StoreSpecTest, RefusesOtherSchemes) {
+TEST(StoreSpec, RefusesOtherSchemes) {
   const std::pair<const char*, const char*> cases[] = {
       {"mem:", "mem:"}, {"file:/", "file:/"}, {"FILE:///x", "FILE"}, {"S3://b", "S3"}, {"", ""}};
   for (const auto& [spec, scheme] : cases) {

@@ -18,7 +18,7 @@ std::string outcome(const std::string& url) {
   return bucket ? (*bucket)->describe() : bucket.error().message();
 }
 
-TEST(BucketUrlTest, OpensWhatTheUrlNames) {
+TEST(BucketUrl, OpensWhatTheUrlNames) {
   const base::TempDir dir;
   const std::string home = fs::canonical(dir.path());
   fs::create_directory(home + "/real");
@@ -50,7 +50,7 @@ TEST(BucketUrlTest, OpensWhatTheUrlNames) {
   for (const auto& [url, expected] : cases) EXPECT_EQ(outcome(url), expected);
 }
 
-TEST(BucketUrlTest, NamesTheVariablesOfS3WithoutTheSecret) {
+TEST(BucketUrl, NamesTheVariablesOfS3WithoutTheSecret) {
   ::unsetenv("KORVEL_S3_ENDPOINT");
   ::setenv("KORVEL_S3_KEY", "id", 1);
   ::setenv("KORVEL_S3_SECRET", "hidden", 1);
