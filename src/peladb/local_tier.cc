@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <filesystem>
 #include <system_error>
-#include <type_traits>
 #include <utility>
 
 #include <dirent.h>
@@ -23,18 +22,6 @@ namespace base = korvel::base;
 
 constexpr int FILE_MODE = 0666;  // before the process umask
 
-DbError from_io(const base::IoError& error) { return DbError::os(error.code); }
-
-template <typename T>
-Result<T> from_io(std::expected<T, base::IoError> result) {
-  if (!result) return std::unexpected(from_io(result.error()));
-  if constexpr (std::is_void_v<T>) {
-    return {};
-  } else {
-    return std::move(*result);
-  }
-}
-
 // The system would silently use the part before a NUL byte, which names another file.
 Status check_path(const std::string& path) {
   if (path.find('\0') != std::string::npos) {
@@ -49,14 +36,14 @@ class LocalReader final : public TierReader {
 
   Status read_exact_at(std::span<char> buffer, uint64_t offset) const override {
     if (buffer.empty()) return {};
-    KORVEL_TRY(length, from_io(file_->read_at(offset, buffer.data(), buffer.size())));
+    KORVEL_TRY(length, file_->read_at(offset, buffer.data(), buffer.size()));
     if (length < buffer.size()) {
       return std::unexpected(DbError::io("failed to fill whole buffer"));
     }
     return {};
   }
 
-  Result<uint64_t> len() const override { return from_io(file_->size()); }
+  Result<uint64_t> len() const override { return file_->size(); }
 
   std::optional<int> local_file() const override { return file_->fd(); }
 
@@ -69,18 +56,18 @@ class LocalWriter final : public TierWriter {
   LocalWriter(base::File file, std::string directory)
       : file_(std::move(file)), directory_(std::move(directory)) {}
 
-  Status write_all(std::string_view bytes) override { return from_io(file_.write(bytes)); }
+  Status write_all(std::string_view bytes) override { return file_.write(bytes); }
 
   Status flush() override { return {}; }
 
   Status sync() override {
     const base::File file = std::exchange(file_, base::File());
-    KORVEL_TRY_VOID(from_io(file.sync()));
+    KORVEL_TRY_VOID(file.sync());
     // Without its directory entry the file is lost in a crash. Only a file system that cannot sync
     // directories at all is excused.
     if (const auto synced = base::sync_directory(directory_);
         !synced && synced.error().code != EINVAL) {
-      return std::unexpected(from_io(synced.error()));
+      return std::unexpected(synced.error());
     }
     return {};
   }
@@ -107,7 +94,7 @@ Result<OpenFileCache::Handle> OpenFileCache::open(const std::string& path) {
     if (Handle cached = find(path)) return cached;
   }
   KORVEL_TRY_VOID(check_path(path));
-  KORVEL_TRY(opened, from_io(base::File::open(path, O_RDONLY)));
+  KORVEL_TRY(opened, base::File::open(path, O_RDONLY));
   auto file = std::make_shared<const base::File>(std::move(opened));
 
   Handle dropped;  // closed after the mutex is released
@@ -153,7 +140,7 @@ Result<std::unique_ptr<TierWriter>> LocalStorage::create(const std::string& path
   KORVEL_TRY_VOID(check_path(path));
   const std::string directory = base::parent_directory(path);
   KORVEL_TRY_VOID(create_dir_all(directory));
-  KORVEL_TRY(file, from_io(base::File::open(path, O_WRONLY | O_CREAT | O_TRUNC, FILE_MODE)));
+  KORVEL_TRY(file, base::File::open(path, O_WRONLY | O_CREAT | O_TRUNC, FILE_MODE));
   return std::make_unique<LocalWriter>(std::move(file), directory);
 }
 

@@ -90,7 +90,6 @@ class TableReader {
   bool may_contain(std::string_view key) const {
     return !bloom_ || bloom_->may_contain(key, bloom_hash(key));
   }
-  bool has_bloom() const { return bloom_.has_value(); }
 
   // Looks the key up without asking the bloom filter. `now` is wall-clock nanoseconds since the
   // Unix epoch.

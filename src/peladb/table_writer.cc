@@ -28,8 +28,6 @@ constexpr uint64_t KEY_HASHES_RESERVED_MIN = 1024;
 constexpr uint64_t KEY_HASHES_RESERVED_MAX = 1 << 20;
 constexpr int FILE_MODE = 0666;  // before the process umask
 
-DbError from_io(const base::IoError& error) { return DbError::os(error.code); }
-
 TableWriterOptions with_defaults(TableWriterOptions options) {
   if (options.separation_threshold == 0) {
     options.separation_threshold = DEFAULT_SEPARATION_THRESHOLD;
@@ -82,15 +80,12 @@ TableWriter::Output::Output(base::File file) : file_(std::move(file)) {
 }
 
 Result<std::unique_ptr<TableWriter::Output>> TableWriter::Output::create(const std::string& path) {
-  auto file = base::File::open(path, O_WRONLY | O_CREAT | O_TRUNC, FILE_MODE);
-  if (!file) return std::unexpected(from_io(file.error()));
-  return std::unique_ptr<Output>(new Output(std::move(*file)));
+  KORVEL_TRY(file, base::File::open(path, O_WRONLY | O_CREAT | O_TRUNC, FILE_MODE));
+  return std::unique_ptr<Output>(new Output(std::move(file)));
 }
 
 Status TableWriter::Output::flush() {
-  if (const auto written = file_.write(buffer_); !written) {
-    return std::unexpected(from_io(written.error()));
-  }
+  KORVEL_TRY_VOID(file_.write(buffer_));
   flushed_bytes_ += buffer_.size();
   buffer_.clear();
   // Let the disk begin early: the final sync is shorter, and a large table doesn't arrive in one
@@ -109,7 +104,7 @@ Status TableWriter::Output::flush_if_full() {
 
 Result<uint64_t> TableWriter::Output::finish() {
   KORVEL_TRY_VOID(flush());
-  if (const auto synced = file_.sync(); !synced) return std::unexpected(from_io(synced.error()));
+  KORVEL_TRY_VOID(file_.sync());
   return flushed_bytes_;
 }
 
@@ -337,9 +332,7 @@ Result<TableSummary> TableWriter::finish() {
   if (value_log_ != nullptr) {
     KORVEL_TRY_ASSIGN(summary.value_log_size, value_log_->finish());
   }
-  if (const auto synced = base::sync_directory(base::parent_directory(path_)); !synced) {
-    return std::unexpected(from_io(synced.error()));
-  }
+  KORVEL_TRY_VOID(base::sync_directory(base::parent_directory(path_)));
   summary.first_key = std::move(first_key_);
   summary.last_key = std::move(last_key_);
   summary.entry_count = entry_count_;
