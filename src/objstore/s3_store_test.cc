@@ -1,12 +1,10 @@
 #include "objstore/s3_store.h"
 
-#include <cstdlib>
-#include <map>
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "objstore/s3_bucket.h"
+#include "objstore/s3_test_environment.h"
 #include "objstore/s3_test_server.h"
 #include "objstore/store_contract.h"
 
@@ -19,25 +17,6 @@ using Fault = S3TestServer::Fault;
 using None = PutCondition::None;
 using IfNotExists = PutCondition::IfNotExists;
 using IfMatch = PutCondition::IfMatch;
-
-// Sets or clears variables, and restores them at the end.
-class Environment {
- public:
-  ~Environment() {
-    for (const auto& [name, value] : before_) assign(name, value);
-  }
-  void set(const std::string& name, std::optional<std::string> value) {
-    const char* now = std::getenv(name.c_str());
-    before_.emplace(name, now == nullptr ? std::nullopt : std::optional<std::string>(now));
-    assign(name, value);
-  }
-
- private:
-  static void assign(const std::string& name, const std::optional<std::string>& value) {
-    value ? ::setenv(name.c_str(), value->c_str(), 1) : ::unsetenv(name.c_str());
-  }
-  std::map<std::string, std::optional<std::string>> before_;
-};
 
 // Against a real service if the environment names one, which makes the bucket if it's missing.
 std::shared_ptr<ObjectStore> open_bucket() {
@@ -200,7 +179,7 @@ TEST_F(S3Store, AddressesEveryKeyAsItStands) {
 }
 
 TEST(S3StoreConfig, ReadsTheEnvironment) {
-  Environment environment;
+  TestEnvironment environment;
   for (const char* name : {"BUCKET", "REGION", "KEY", "SECRET", "ROOT", "ENDPOINT"})
     environment.set(std::string("KORVEL_S3_") + name, std::nullopt);
   environment.set("KORVEL_S3_BUCKET", "b");
