@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "storage/value_reader.h"
+#include "storage/value_writer.h"
 #include "storage/word_arrays.h"
 
 namespace korvel::storage {
@@ -65,30 +66,29 @@ void put_position_frame(std::string& out, std::span<const uint32_t> offsets,
                         std::span<const uint32_t> positions) {
   const size_t postings = offsets.size() - 1;
   const size_t words = 1 + postings + (offsets.back() - offsets.front());
-  const size_t start = out.size();
-  out.resize(start + (words + WORDS_AT_ONCE) * sizeof(uint32_t));
-
-  // In the machine's byte order first, like decode().
-  char* to = out.data() + start;
-  const auto put_word = [&](size_t word) {
-    const auto narrow = static_cast<uint32_t>(word);
-    std::memcpy(to, &narrow, sizeof(narrow));
-    to += sizeof(narrow);
-  };
-  put_word(postings);
-  for (size_t posting = 0; posting < postings; ++posting) {
-    const size_t begin = offsets[posting];
-    const size_t count = offsets[posting + 1] - begin;
-    put_word(count);
-    if (begin + WORDS_AT_ONCE <= positions.size()) {
-      copy_words(&positions[begin], count, to);
-    } else if (count != 0) {
-      std::memcpy(to, &positions[begin], count * sizeof(uint32_t));
+  extend_by(out, (words + WORDS_AT_ONCE) * sizeof(uint32_t), [&](char* const begin) {
+    // In the machine's byte order first, like decode().
+    char* to = begin;
+    const auto put_word = [&](size_t word) {
+      const auto narrow = static_cast<uint32_t>(word);
+      std::memcpy(to, &narrow, sizeof(narrow));
+      to += sizeof(narrow);
+    };
+    put_word(postings);
+    for (size_t posting = 0; posting < postings; ++posting) {
+      const size_t first = offsets[posting];
+      const size_t count = offsets[posting + 1] - first;
+      put_word(count);
+      if (first + WORDS_AT_ONCE <= positions.size()) {
+        copy_words(&positions[first], count, to);
+      } else if (count != 0) {
+        std::memcpy(to, &positions[first], count * sizeof(uint32_t));
+      }
+      to += count * sizeof(uint32_t);
     }
-    to += count * sizeof(uint32_t);
-  }
-  out.resize(start + words * sizeof(uint32_t));
-  swap_words(out.data() + start, words, out.data() + start);
+    swap_words(begin, words, begin);
+    return words * sizeof(uint32_t);
+  });
 }
 
 }  // namespace korvel::storage

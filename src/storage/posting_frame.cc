@@ -33,8 +33,11 @@ void put_posting_frame(std::string& out, std::span<const uint32_t> docnos,
                        std::span<const uint32_t> frequencies) {
   KORVEL_ASSERT(docnos.size() == frequencies.size(), "a posting has a docno and a frequency");
   base::put_be32(out, static_cast<uint32_t>(docnos.size()));
-  join_pairs(docnos.data(), frequencies.data(), docnos.size(),
-             extend(out, docnos.size() * POSTING_BYTES));
+  const size_t bytes = docnos.size() * POSTING_BYTES;
+  extend_by(out, bytes, [&](char* to) {
+    join_pairs(docnos.data(), frequencies.data(), docnos.size(), to);
+    return bytes;
+  });
 }
 
 }  // namespace korvel::storage
