@@ -55,6 +55,9 @@ TEST(BlockCache, ABlockReadSinceItsInsertionSurvives) {
 
 class TableCacheTest : public testing::Test {
  protected:
+  // Of a table with one block: its index entry, key and hint, and one word of the filter.
+  static constexpr uint64_t TABLE_BYTES = 48 + 18 + 64 + 8;
+
   TableOpenRequest table(uint64_t id) {
     const std::string path = dir_.file(std::to_string(id) + ".klog");
     TableWriterOptions options;
@@ -77,7 +80,7 @@ TEST_F(TableCacheTest, OpensATableOnceUntilItIsRemoved) {
   EXPECT_EQ(*cache.get_or_open(request), opened);
   EXPECT_EQ(cache.misses(), 1u);
   EXPECT_EQ(cache.hits(), 1u);
-  EXPECT_EQ(cache.resident_bytes(), 48u + 18 + 8);  // one block, one word of the filter
+  EXPECT_EQ(cache.resident_bytes(), TABLE_BYTES);
 
   EXPECT_EQ(cache.remove(1), opened);
   EXPECT_EQ(cache.remove(1), nullptr);
@@ -136,7 +139,7 @@ TEST_F(TableCacheTest, StaysWithinItsBudgets) {
   for (const auto& request : {a, b, table(3), table(4)})
     ASSERT_TRUE(shrinking.get_or_open(request));
   EXPECT_EQ(shrinking.open_tables(), 4u);
-  shrinking.set_max_bytes(2 * (48 + 18 + 8));
+  shrinking.set_max_bytes(2 * TABLE_BYTES);
   EXPECT_EQ(shrinking.open_tables(), 2u);
 }
 

@@ -172,7 +172,8 @@ std::string_view TableReader::last_key() const {
 
 uint64_t TableReader::resident_bytes() const {
   constexpr uint64_t INDEX_ENTRY_BYTES = 48;
-  return INDEX_ENTRY_BYTES * index_.size() + index_.separator_bytes() +
+  const uint64_t block_bytes = INDEX_ENTRY_BYTES + (hints_ == nullptr ? 0 : sizeof(BlockHint));
+  return block_bytes * index_.size() + index_.separator_bytes() +
          (bloom_ ? 8 * bloom_->words().size() : 0);
 }
 

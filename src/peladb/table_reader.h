@@ -120,7 +120,7 @@ class TableReader {
   uint64_t max_sequence() const { return footer_.max_sequence; }
   bool has_restarts() const { return (footer_.flags & FLAG_RESTARTS) != 0; }
 
-  // What the table cache's byte budget counts: the index and the bloom filter.
+  // What the table cache's byte budget counts: the index with its hints, and the bloom filter.
   uint64_t resident_bytes() const;
 
   // For the table cache, which closes tables that were not used since it last looked.
