@@ -37,6 +37,23 @@ Refusal read_failure(std::string_view operation, std::string_view key, const S3F
   return other(operation, failure);
 }
 
+Refusal put_failure(std::string_view key, const PutCondition& condition, const S3Failure& failure) {
+  const bool replaces_version = condition.version_to_match() != nullptr;
+  switch (failure.kind) {
+    case S3Failure::Kind::ConditionNotMatched:
+      return Refusal(ObjectStoreError::PreconditionFailed{std::string(key)});
+    case S3Failure::Kind::NotFound:
+      if (replaces_version) return Refusal(ObjectStoreError::NotFound{std::string(key)});
+      return Refusal(ObjectStoreError::Conflict{std::string(key)});
+    case S3Failure::Kind::Conflict:
+      if (!replaces_version && !condition.is_if_not_exists()) break;
+      return Refusal(ObjectStoreError::Conflict{std::string(key)});
+    default:
+      break;
+  }
+  return other("put_if", failure);
+}
+
 // Bucket and key would run together in the URL: an empty key names the bucket itself, so that
 // removing it would remove the bucket.
 Status check_object_key(std::string_view operation, std::string_view key) {
@@ -106,7 +123,7 @@ class S3Store final : public ObjectStore {
   S3Result<uint64_t> size_of(std::string_view key) const;
   // The refusal of a conditional put after an earlier attempt whose outcome is unknown.
   Result<std::string> settle_doubtful_put(std::string_view key, std::string_view bytes,
-                                          ObjectStoreError refusal) const;
+                                          Refusal refusal) const;
   Refusal out_of_bounds(std::string_view key, uint64_t offset, uint64_t len) const;
 
   const std::unique_ptr<HttpClient> http_;
@@ -159,37 +176,21 @@ Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
   const auto response = with_retries([&] { return bucket_.send(http, request); }, &doubtful);
   if (response) return version_of(*response);
 
-  const S3Failure& failure = response.error();
-  const bool is_conditional = version != nullptr || condition.is_if_not_exists();
-  switch (failure.kind) {
-    case S3Failure::Kind::ConditionNotMatched: {
-      const ObjectStoreError refusal = ObjectStoreError::PreconditionFailed{std::string(key)};
-      if (doubtful) return settle_doubtful_put(key, bytes, refusal);
-      return std::unexpected(refusal);
-    }
-    case S3Failure::Kind::NotFound:
-      if (version != nullptr) return std::unexpected(ObjectStoreError::NotFound{std::string(key)});
-      return std::unexpected(ObjectStoreError::Conflict{std::string(key)});
-    case S3Failure::Kind::Conflict: {
-      if (!is_conditional) return other("put_if", failure);
-      const ObjectStoreError refusal = ObjectStoreError::Conflict{std::string(key)};
-      if (doubtful) return settle_doubtful_put(key, bytes, refusal);
-      return std::unexpected(refusal);
-    }
-    default:
-      return other("put_if", failure);
-  }
+  Refusal refusal = put_failure(key, condition, response.error());
+  if (doubtful && refusal.error().is_lost_race())
+    return settle_doubtful_put(key, bytes, std::move(refusal));
+  return refusal;
 }
 
 Result<std::string> S3Store::settle_doubtful_put(std::string_view key, std::string_view bytes,
-                                                 ObjectStoreError refusal) const {
+                                                 Refusal refusal) const {
   const auto current = with_retries([&] { return read(key); });
   // Nobody can tell any more whether the earlier attempt wrote.
   if (!current) return std::unexpected(ObjectStoreError::Conflict{std::string(key)});
   std::string version = version_of(*current);
   // What stands there is this put's own: its first answer was lost.
   if (current->body == bytes && !version.empty()) return version;
-  return std::unexpected(std::move(refusal));
+  return refusal;
 }
 
 Result<std::string> S3Store::get(std::string_view key) {

@@ -18,7 +18,7 @@ using None = PutCondition::None;
 using IfNotExists = PutCondition::IfNotExists;
 using IfMatch = PutCondition::IfMatch;
 
-// Against a real service if the environment names one, which makes the bucket if it's missing.
+// Of a real service if the environment names one; its bucket is made if it's missing.
 std::shared_ptr<ObjectStore> open_bucket() {
   if (const auto config = S3Config::from_env()) {
     const auto bucket = S3Bucket::create(*config);
