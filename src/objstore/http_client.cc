@@ -5,7 +5,7 @@
 #include <utility>
 
 #include <curl/curl.h>
-#include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 
 namespace korvel::objstore {
@@ -53,6 +53,16 @@ std::string lower_case(std::string_view text) {
   for (char& c : lower)
     if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
   return lower;
+}
+
+// Touching the pages of a large buffer for the first time can cost more than receiving its bytes. A
+// hint, for the whole pages within the buffer.
+void prefer_huge_pages(std::string& buffer) {
+  constexpr uintptr_t HUGE_PAGE_BYTES = uintptr_t{1} << 21;
+  const auto begin = reinterpret_cast<uintptr_t>(buffer.data());
+  const uintptr_t first = (begin + HUGE_PAGE_BYTES - 1) & ~(HUGE_PAGE_BYTES - 1);
+  const uintptr_t last = (begin + buffer.capacity()) & ~(HUGE_PAGE_BYTES - 1);
+  if (first < last) ::madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);
 }
 
 // The answer as it arrives.
@@ -105,6 +115,7 @@ struct Reception {
       curl_off_t announced = -1;
       curl_easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
       if (announced > 0) response.body.reserve(std::min(announced, RESERVED_BYTES_MAX));
+      prefer_huge_pages(response.body);
     }
     response.body.append(piece);
     waiting_since = Clock::now();
