@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 #include "base/bytes.h"
 #include "base/fork_join.h"
@@ -61,19 +62,13 @@ PrimaryKeyMap PrimaryKeyMap::build(std::vector<PrimaryKeyEntry> entries) {
       static_cast<uint32_t>(std::min<uint64_t>(keys, std::numeric_limits<uint32_t>::max()));
   map.filter_.bucket_count = static_cast<uint32_t>(
       std::clamp<uint64_t>((keys + KEYS_PER_BUCKET - 1) / KEYS_PER_BUCKET, 1, BUCKETS_MAX));
+
+  map.starts_.resize(map.filter_.bucket_count + 1);
+  for (const PrimaryKeyEntry& entry : entries)
+    ++map.starts_[map.filter_.bucket_of(entry.key_hash) + 1];
+  std::partial_sum(map.starts_.begin(), map.starts_.end(), map.starts_.begin());
   map.entries_ = std::move(entries);
   return map;
-}
-
-// Buckets ascend with the hashes, so each is a run of the sorted entries.
-std::span<const PrimaryKeyEntry> PrimaryKeyMap::bucket(uint32_t bucket) const {
-  const auto begin = std::ranges::partition_point(entries_, [&](const PrimaryKeyEntry& entry) {
-    return filter_.bucket_of(entry.key_hash) < bucket;
-  });
-  const auto end = std::partition_point(begin, entries_.end(), [&](const PrimaryKeyEntry& entry) {
-    return filter_.bucket_of(entry.key_hash) == bucket;
-  });
-  return {begin, end};
 }
 
 std::vector<uint32_t> docnos_of_key(std::span<const PrimaryKeyEntry> bucket, uint64_t key_hash) {

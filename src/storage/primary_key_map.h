@@ -49,11 +49,14 @@ class PrimaryKeyMap {
 
   const PrimaryKeyFilter& filter() const { return filter_; }
   // Ascending; most buckets of a small segment are empty.
-  std::span<const PrimaryKeyEntry> bucket(uint32_t bucket) const;
+  std::span<const PrimaryKeyEntry> bucket(uint32_t bucket) const {
+    return std::span(entries_).subspan(starts_[bucket], starts_[bucket + 1] - starts_[bucket]);
+  }
 
  private:
   PrimaryKeyFilter filter_;
-  std::vector<PrimaryKeyEntry> entries_;  // a bucket's lie together
+  std::vector<PrimaryKeyEntry> entries_;  // ascending, so those of a bucket lie together
+  std::vector<size_t> starts_;            // of each bucket, and the end
 };
 
 // The documents that a bucket lists for the key, ascending.
