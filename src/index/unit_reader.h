@@ -81,6 +81,10 @@ class UnitReader {
   // One window at the start of each instance of `kind`.
   virtual std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError>
   structure_starts(uint16_t kind) const = 0;
+
+  // The first failed read of a stream over this unit. Such a stream ends early and cannot say so:
+  // whoever evaluated streams asks here before trusting what they delivered.
+  virtual std::expected<void, IndexError> stream_status() const { return {}; }
 };
 
 // Over a segment in memory, which must outlive the reader and everything it hands out.
