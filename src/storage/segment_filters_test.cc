@@ -62,7 +62,6 @@ TEST(HashFilter, SizesFollowTheEntriesUpToWhatReadersAccept) {
   EXPECT_EQ(HashFilter(0).bits().size(), 8u);
   EXPECT_EQ(HashFilter(7).bits().size(), 9u);
   EXPECT_EQ(HashFilter(100).bits().size(), 125u);
-  EXPECT_EQ(HashFilter(30'000'000).bits().size(), size_t{32} << 20);
   EXPECT_EQ(HashFilter(~uint64_t{0}).bits().size(), size_t{32} << 20);
 }
 

@@ -6,7 +6,8 @@
 
 namespace korvel::storage {
 
-// Makes `out` longer by `bytes` and returns where they begin; valid until `out` grows again.
+// Makes `out` longer by `bytes`, all zero, and returns where they begin; valid until `out` grows
+// again.
 inline char* extend(std::string& out, size_t bytes) {
   const size_t start = out.size();
   out.resize(start + bytes);
