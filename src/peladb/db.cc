@@ -7,6 +7,7 @@
 #include "peladb/block_cache.h"
 #include "peladb/column_family.h"
 #include "peladb/db_internal.h"
+#include "peladb/fail_stop_latch.h"
 
 namespace peladb {
 
@@ -84,7 +85,7 @@ Status Db::remove(const ColumnFamilyRef& family, std::string_view key) {
 Status Db::flush_column_family(const ColumnFamilyRef& family) {
   family->rotate_memtable(true);
   core_->shared->flush_queue.wait_until_idle();
-  return {};
+  return core_->shared->latch->check();  // where a failed flush or MANIFEST shows
 }
 
 TableStats Db::table_stats() const {

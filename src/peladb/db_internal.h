@@ -86,8 +86,9 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
 
  private:
   Status write_manifest() noexcept;
-  void run_flush_worker();
-  void run_compaction_worker();
+  // An exception in either ends the process: what waits for the job could never be answered.
+  void run_flush_worker() noexcept;
+  void run_compaction_worker() noexcept;
   bool flush(const FlushJob& job);
 
   mutable std::shared_mutex families_mutex_;

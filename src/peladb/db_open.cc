@@ -281,6 +281,9 @@ Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
   if (core->options.read_only) return core;
 
   if (mints_nonce) KORVEL_TRY_VOID(core->persist_manifest());
+  // A process killed right after it renamed the MANIFEST left it to the system when the name
+  // reaches the disk. Until it has, a power cut can bring back the old one, which needs its tables.
+  KORVEL_TRY_VOID(io_status(korvel::base::sync_directory(core->options.path)));
   sweep_orphans(core->options, *tiers, manifest);
   core->start_workers();
   // What the last close interrupted goes on.

@@ -267,6 +267,9 @@ TEST(DbClose, FlushesEverythingAndLeavesReadersAlone) {
       db->begin_txn(IsolationLevel::Snapshot).range(docs, Bound::unbounded(), Bound::unbounded());
   ASSERT_TRUE(db->close());
   ASSERT_TRUE(db->close());
+  const auto late = db->create_column_families({{"late", {}}});
+  ASSERT_FALSE(late);
+  EXPECT_EQ(late.error().to_string(), "read-only: database is closed");
   db.reset();
   EXPECT_FALSE(txn.commit());
   scan.seek_to_first();

@@ -28,7 +28,7 @@ void DbCore::start_workers() {
   workers_.push_back(std::move(*worker));
 }
 
-void DbCore::run_flush_worker() {
+void DbCore::run_flush_worker() noexcept {
   while (const auto job = shared->flush_queue.take()) {
     shared->flush_queue.finish(*job, flush(*job));
   }
@@ -58,7 +58,7 @@ void DbCore::update_compaction(const ColumnFamilyRef& family) {
   }
 }
 
-void DbCore::run_compaction_worker() {
+void DbCore::run_compaction_worker() noexcept {
   while (const ColumnFamilyRef family = shared->compaction_queue.take()) {
     const auto outcome = compaction::run_pending_compactions(*this, family);
     const bool retry = !outcome || *outcome == compaction::Outcome::Blocked;
@@ -74,9 +74,8 @@ std::shared_lock<std::shared_mutex> DbCore::stay_open() {
 
 void DbCore::close() {
   if (shared->closing.exchange(true)) return;
-  const std::vector<ColumnFamilyRef> families = all_families();
   if (!options.read_only) {
-    for (const ColumnFamilyRef& family : families) family->rotate_memtable(true);
+    for (const ColumnFamilyRef& family : all_families()) family->rotate_memtable(true);
     shared->flush_queue.wait_until_idle();
   }
   // No worker may write a table or a MANIFEST after the last one, and no log may be closed while a
@@ -94,7 +93,8 @@ void DbCore::close() {
     closed_ = true;
   }
   (void)persist_manifest();  // a failure is in the latch, and the logs are still there
-  for (const ColumnFamilyRef& family : families) family->close();
+  // Listed now that none can be added: one that stayed open would write after the lock is gone.
+  for (const ColumnFamilyRef& family : all_families()) family->close();
   lock_file_ = korvel::base::File();
 }
 

@@ -144,6 +144,7 @@ TEST_F(Transactions, AFailedDatabaseLeavesThemOpen) {
   EXPECT_EQ(txn.commit(), refused);
   EXPECT_EQ(txn.get(a_, "k"), "v");
   EXPECT_EQ(db_->remove(a_, "k"), refused);
+  EXPECT_EQ(db_->flush_column_family(a_), refused);
   EXPECT_TRUE(txn.rollback());
 }
 
