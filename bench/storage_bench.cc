@@ -6,8 +6,10 @@
 #include <benchmark/benchmark.h>
 
 #include "base/temp_dir.h"
+#include "dsl/cqp_parser.h"
 #include "index/index_segment.h"
 #include "planner/sample_documents.h"
+#include "planner/unit_lowering.h"
 #include "storage/prepared_base.h"
 #include "storage/segment_install.h"
 #include "storage/segment_reader.h"
@@ -173,6 +175,33 @@ void cut_at_sentences(benchmark::State& state) {
   count(state, "documents", documents);
 }
 BENCHMARK(cut_at_sentences);
+
+// A whole query, over the stored segment and over the same one in memory.
+void search(benchmark::State& state, const char* query, bool stored) {
+  const Fixture& fixture = Fixture::get();
+  const index::MemoryUnitReader memory(fixture.index);
+  const index::UnitReader& unit =
+      stored ? static_cast<const index::UnitReader&>(*fixture.reader) : memory;
+  const auto tree = *dsl::cqp::parse(query);
+  uint64_t documents = 0;
+  for (auto _ : state) {
+    const auto lowered = *planner::lower_unit_query(unit, tree);
+    algebra::WindowStream& stream = *lowered.stream;
+    for (uint32_t doc = stream.seek_doc(0); doc != algebra::NO_DOCUMENT;
+         doc = stream.seek_doc(doc + 1)) {
+      ++documents;
+    }
+  }
+  count(state, "documents", documents);
+}
+#define SEARCH(name, query)                     \
+  BENCHMARK_CAPTURE(search, name, query, true); \
+  BENCHMARK_CAPTURE(search, name##_in_memory, query, false)
+SEARCH(common_phrase, R"("the old")");
+SEARCH(rare_phrase, R"("volume of rare7")");
+SEARCH(rare_near, R"([word="the"] []{0,20} [word="rare7"])");
+SEARCH(near_in_sentence, R"([word="valve"] []{0,8} [word="pump"] within sentence)");
+#undef SEARCH
 
 void walk_terms(benchmark::State& state) {
   const Fixture& fixture = Fixture::get();

@@ -59,6 +59,25 @@ inline std::shared_ptr<StorageDb> open_storage(const base::TempDir& directory) {
   return *std::move(db);
 }
 
+// One database for all tests of a suite, as opening it takes longer than most of them. Every test
+// has a cluster key of its own.
+class SharedStorageTest : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    directory_ = std::make_unique<base::TempDir>();
+    db_ = open_storage(*directory_);
+  }
+  static void TearDownTestSuite() {
+    db_.reset();
+    directory_.reset();
+  }
+
+  static inline std::unique_ptr<base::TempDir> directory_;
+  static inline std::shared_ptr<StorageDb> db_;
+  static inline uint64_t last_cluster_ = 0;
+  const uint64_t cluster_ = ++last_cluster_;
+};
+
 inline SegmentRef install(StorageDb& db, const PreparedBase& base,
                           std::string_view namespace_name = "docs", uint64_t cluster_key = 31) {
   const auto outcome = materialize_base(db, namespace_name, cluster_key, base);

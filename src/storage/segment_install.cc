@@ -123,28 +123,30 @@ class Installation {
     return segment_content_digest(content);
   }
 
-  // All lanes get to the disk together and become readable at once.
+  // All lanes get to the disk together.
   Status write_entries(bool with_base_lanes) {
-    struct Lane {
-      const peladb::ColumnFamilyRef& family;
-      const LaneEntries& entries;
-    };
     const ColumnFamilies& cf = db_.cf();
-    std::vector<Lane> lanes = {{cf.s_pass, base_.pass_entries}};
+    std::vector<std::pair<peladb::ColumnFamilyRef, const LaneEntries*>> lanes = {
+        {cf.s_pass, &base_.pass_entries}};
     if (with_base_lanes) {
-      const std::array<const peladb::ColumnFamilyRef*, BASE_LANES> families = {
-          &cf.d_doc, &cf.t_post, &cf.t_pos, &cf.t_stat, &cf.s_struct, &cf.f_bit};
-      for (size_t i = 0; i < BASE_LANES; ++i) lanes.push_back({*families[i], base_.lanes[i]});
+      lanes.insert(lanes.end(), {{cf.d_doc, &base_.lane(BaseLane::Documents)},
+                                 {cf.t_post, &base_.lane(BaseLane::Postings)},
+                                 {cf.t_pos, &base_.lane(BaseLane::Positions)},
+                                 {cf.s_struct, &base_.lane(BaseLane::Structures)},
+                                 {cf.f_bit, &base_.lane(BaseLane::FieldBitmaps)},
+                                 // They become readable one after the other. The last one holds the
+                                 // summary, without which readers find no segment.
+                                 {cf.t_stat, &base_.lane(BaseLane::Statistics)}});
     }
 
     std::vector<peladb::Ingestion> ingestions;
-    for (const Lane& lane : lanes) {
-      KORVEL_TRY(ingestion, db_.engine().begin_ingestion(lane.family));
+    for (const auto& [family, entries] : lanes) {
+      KORVEL_TRY(ingestion, db_.engine().begin_ingestion(family));
       ingestions.push_back(std::move(ingestion));
     }
     std::vector<Status> written(lanes.size());
     base::parallel_for(lanes.size(),
-                       [&](size_t i) { written[i] = ingest(ingestions[i], lanes[i].entries); });
+                       [&](size_t i) { written[i] = ingest(ingestions[i], *lanes[i].second); });
     for (const Status& status : written) KORVEL_TRY_VOID(status);
     KORVEL_TRY_VOID(peladb::Ingestion::finish_all(ingestions));
     return {};

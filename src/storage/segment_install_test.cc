@@ -1,10 +1,13 @@
 #include "storage/segment_install.h"
 
+#include <chrono>
+#include <csignal>
 #include <cstdlib>
+#include <optional>
+#include <random>
 #include <thread>
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include "peladb/ingestion.h"
@@ -19,12 +22,11 @@ namespace korvel::storage {
 namespace {
 
 constexpr std::string_view NAMESPACE = "docs";
-constexpr uint64_t CLUSTER = 31;
 
-class SegmentInstall : public ::testing::Test {
+class SegmentInstall : public SharedStorageTest {
  protected:
   Result<MaterializeOutcome> materialize(const PreparedBase& base) {
-    return materialize_base(*db_, NAMESPACE, CLUSTER, base, ReadBack::Verify);
+    return materialize_base(*db_, NAMESPACE, cluster_, base, ReadBack::Verify);
   }
 
   // As an installation that stopped there would leave them.
@@ -38,16 +40,16 @@ class SegmentInstall : public ::testing::Test {
       ASSERT_TRUE(ingestion.finish());
     }
   }
-  void expect_installed(const SampleSegment& sample = sample_) {
-    EXPECT_EQ(writer::read_base_descriptor(*db_, segment_).value(), sample.base.descriptor);
+  void expect_installed() {
+    EXPECT_EQ(writer::read_base_descriptor(*db_, segment_).value(), sample_.base.descriptor);
     const auto reader = SegmentReader::open(*db_, segment_);
     ASSERT_TRUE(reader) << reader.error().message();
-    EXPECT_EQ((*reader)->scan_documents().value(), sample.index.docs);
-    EXPECT_EQ((*reader)->doc_freq("pump").value(), sample.index.postings.doc_freq("pump"));
+    EXPECT_EQ((*reader)->scan_documents().value(), sample_.index.docs);
+    EXPECT_EQ((*reader)->doc_freq("pump").value(), sample_.index.postings.doc_freq("pump"));
     EXPECT_TRUE((*reader)->base().term_filter);
     for (size_t i = 0; i < BASE_LANES; ++i) {
       const auto lane =
-          compare_lane(*db_, segment_, static_cast<BaseLane>(i), sample.base.lanes[i]).value();
+          compare_lane(*db_, segment_, static_cast<BaseLane>(i), sample_.base.lanes[i]).value();
       EXPECT_TRUE(lane.complete) << i;
     }
   }
@@ -59,10 +61,13 @@ class SegmentInstall : public ::testing::Test {
     EXPECT_EQ(error->segment, segment_.to_path_string());
   }
 
-  static inline const SampleSegment sample_ = sample_segment(60);
-  const base::TempDir directory_;
-  std::shared_ptr<StorageDb> db_ = open_storage(directory_);
-  const SegmentRef segment_{std::string(NAMESPACE), CLUSTER, sample_.base.descriptor.slot()};
+  static const SampleSegment& sample() {
+    static const SampleSegment segment = sample_segment(60);
+    return segment;
+  }
+
+  const SampleSegment& sample_ = sample();
+  const SegmentRef segment_{std::string(NAMESPACE), cluster_, sample_.base.descriptor.slot()};
 };
 
 TEST_F(SegmentInstall, WritesNothingTheSecondTime) {
@@ -74,12 +79,14 @@ TEST_F(SegmentInstall, WritesNothingTheSecondTime) {
   EXPECT_GT(first->keys_written, 60U);
   expect_installed();
 
-  const auto tables = db_->engine().table_stats().tables;
+  // What is missing from the store now would come back if anything were written.
+  const std::string key = keys::document_key(segment_, 3);
+  ASSERT_TRUE(db_->remove(db_->cf().d_doc, key));
   const auto second = materialize(sample_.base);
   ASSERT_TRUE(second);
   EXPECT_EQ(second->record, first->record);
   EXPECT_EQ(second->keys_written, 0U);
-  EXPECT_EQ(db_->engine().table_stats().tables, tables);
+  EXPECT_EQ(db_->read(db_->cf().d_doc, key).value(), std::nullopt);
 }
 
 TEST_F(SegmentInstall, InstallsASegmentWithoutDocuments) {
@@ -149,7 +156,7 @@ TEST_F(SegmentInstall, RecognizesASegmentOfTheFirstFormat) {
   const auto content = segment_content_digest(sample_.index).value();
   PreparedBase old = sample_.base;
   old.descriptor.digest = content;
-  const SegmentRef slot = install(*db_, old, NAMESPACE, CLUSTER);
+  const SegmentRef slot = install(*db_, old, NAMESPACE, cluster_);
   ASSERT_TRUE(db_->remove(db_->cf().m_meta, keys::base_descriptor_key(slot)));
 
   PreparedBase colliding = sample_segment(20, 9).base;
@@ -169,6 +176,40 @@ TEST_F(SegmentInstall, ConcurrentInstallationsLeaveOneCompleteSegment) {
   }
   for (std::thread& thread : threads) thread.join();
   expect_installed();
+}
+
+// Installs one copy after the other until its process is killed.
+[[noreturn]] void install_until_killed(const std::string& directory, const PreparedBase& base) {
+  std::thread killer([] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(30 + std::random_device()() % 60));
+    ::kill(::getpid(), SIGKILL);
+  });
+  const auto db = *StorageDb::open({.directory = directory});
+  for (uint64_t cluster = 0;; ++cluster) {
+    if (!materialize_base(*db, NAMESPACE, cluster, base)) std::abort();
+  }
+}
+
+TEST(SegmentInstallDeathTest, AKilledInstallationIsRepairedByTheNext) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // which runs this test anew in each process
+  const char* const variable = "KORVEL_TEST_INSTALL_DIRECTORY";
+  const SampleSegment sample = sample_segment(60);
+  std::optional<base::TempDir> directory;
+  if (std::getenv(variable) == nullptr) ::setenv(variable, directory.emplace().path().c_str(), 1);
+  const std::string path = std::getenv(variable);
+  EXPECT_EXIT(install_until_killed(path, sample.base), ::testing::KilledBySignal(SIGKILL), "");
+  ::unsetenv(variable);
+
+  const auto db = *StorageDb::open({.directory = path});
+  bool was_complete = true;
+  for (uint64_t cluster = 0; was_complete; ++cluster) {
+    const SegmentRef segment{std::string(NAMESPACE), cluster, sample.base.descriptor.slot()};
+    was_complete = writer::read_base_descriptor(*db, segment).value().has_value();
+    ASSERT_TRUE(materialize_base(*db, NAMESPACE, cluster, sample.base));
+    const auto reader = open_reader(*db, segment);
+    ASSERT_EQ(reader->scan_documents().value(), sample.index.docs);
+    ASSERT_EQ(reader->docnos("the").value(), index::MemoryUnitReader(sample.index).docnos("the"));
+  }
 }
 
 }  // namespace

@@ -110,7 +110,7 @@ class SegmentReader final : public index::UnitReader {
       uint32_t docno, std::vector<index::StructureSpan>& buffer) const override;
   std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError> structure_starts(
       uint16_t kind) const override;
-  std::expected<void, index::IndexError> stream_status() const;
+  std::expected<void, index::IndexError> stream_status() const override;
 
   // For the streams of this reader, which can't report it themselves. The first failure is kept.
   void fail_streams(index::IndexError error) const;

@@ -145,14 +145,9 @@ TEST(StoredSegment, FindsWhatStandsInTheTexts) {
   EXPECT_TRUE(reader->stream_status());
 }
 
-class SegmentReaderTest : public ::testing::Test {
+class SegmentReaderTest : public SharedStorageTest {
  protected:
   static constexpr uint32_t DOCUMENTS = 400;
-
-  void SetUp() override {
-    db_ = open_storage(directory_);
-    segment_ = install(*db_, sample_.base);
-  }
 
   std::unique_ptr<SegmentReader> reader() { return open_reader(*db_, segment_); }
   // Changes what the store holds behind everybody's back.
@@ -170,12 +165,17 @@ class SegmentReaderTest : public ::testing::Test {
   uint32_t term_id(std::string_view term) const {
     return static_cast<uint32_t>(sample_.index.postings.lower_bound(term));
   }
-  uint64_t misses() const { return db_->lane_cache().stats().misses; }
+  // Of this test.
+  uint64_t misses() const { return db_->lane_cache().stats().misses - misses_before_; }
 
-  static inline const SampleSegment sample_ = sample_segment(DOCUMENTS);
-  const base::TempDir directory_;
-  std::shared_ptr<StorageDb> db_;
-  SegmentRef segment_;
+  static const SampleSegment& sample() {
+    static const SampleSegment segment = sample_segment(DOCUMENTS);
+    return segment;
+  }
+
+  const SampleSegment& sample_ = sample();
+  const SegmentRef segment_ = install(*db_, sample_.base, "docs", cluster_);
+  const uint64_t misses_before_ = db_->lane_cache().stats().misses;
 };
 
 TEST_F(SegmentReaderTest, ReadsDocuments) {

@@ -31,6 +31,9 @@ class StoredPostingsCursor final : public index::PostingsCursor {
   std::expected<std::span<const uint32_t>, index::IndexError> positions() override;
   uint64_t blocks_entered() const override { return frames_.frames_read(); }
 
+  // What positions() answers with, while a posting is left.
+  Result<TermFrames::Positions> read_positions() { return frames_.positions(index_); }
+
  private:
   std::expected<void, index::IndexError> seek_frame(uint32_t target);
   void settle(size_t index) {

@@ -17,17 +17,14 @@ uint32_t StoredPositionStream::find_doc(uint32_t target) {
 }
 
 algebra::WindowList StoredPositionStream::load_windows() {
-  const auto positions = cursor_.positions();
-  if (!positions) {
-    segment_.fail_streams(positions.error());
+  const auto read = cursor_.read_positions();
+  if (!read) {
+    segment_.fail_streams(to_index_error(read.error()));
     return {};
   }
-  if (positions->front() != algebra::NO_POSITION &&
-      std::ranges::adjacent_find(*positions) == positions->end()) {
-    return {.starts = *positions};
-  }
-  // Readers accept lists that no writer makes; windows start at distinct positions from 1 on.
-  distinct_.assign(positions->begin(), positions->end());
+  const auto positions = read->positions;
+  if (read->are_windows) return {.starts = positions};
+  distinct_.assign(positions.begin(), positions.end());
   distinct_.erase(std::unique(distinct_.begin(), distinct_.end()), distinct_.end());
   std::erase(distinct_, algebra::NO_POSITION);
   return {.starts = distinct_};

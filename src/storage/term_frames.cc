@@ -3,6 +3,7 @@
 #include <limits>
 #include <utility>
 
+#include "algebra/window_stream.h"
 #include "base/bytes.h"
 #include "base/result.h"
 #include "storage/position_frame.h"
@@ -24,11 +25,6 @@ DocnoScan scan_frames(peladb::Txn& txn, const peladb::ColumnFamilyRef& family, k
 bool ascends_strictly(std::span<const uint32_t> values) {
   uint32_t descents = 0;
   for (size_t i = 1; i < values.size(); ++i) descents |= values[i] <= values[i - 1];
-  return descents == 0;
-}
-bool ascends(std::span<const uint32_t> values) {
-  uint32_t descents = 0;
-  for (size_t i = 1; i < values.size(); ++i) descents |= values[i] < values[i - 1];
   return descents == 0;
 }
 bool contains_zero(std::span<const uint32_t> values) {
@@ -92,7 +88,7 @@ Status TermFrames::check_frame(std::optional<uint32_t> last_docno) const {
   return {};
 }
 
-Result<std::span<const uint32_t>> TermFrames::positions(size_t posting) {
+Result<TermFrames::Positions> TermFrames::positions(size_t posting) {
   if (positions_at_ != PositionsAt::Frame) KORVEL_TRY_VOID(load_positions());
 
   const uint32_t frequency = frequencies()[posting];
@@ -102,12 +98,19 @@ Result<std::span<const uint32_t>> TermFrames::positions(size_t posting) {
                             "position count does not match the frame's term frequency");
   }
   positions_.resize(frequency);
+  uint32_t* const positions = positions_.data();
+  uint32_t previous = algebra::NO_POSITION;
+  uint32_t descents = 0;
+  uint32_t repetitions = 0;
   for (uint32_t i = 0; i < frequency; ++i) {
-    positions_[i] = base::load_be32(stored + (size_t{i} + 1) * sizeof(uint32_t));
+    const uint32_t position = base::load_be32(stored + (size_t{i} + 1) * sizeof(uint32_t));
+    positions[i] = position;
+    descents |= position < previous;
+    repetitions |= position == previous;
+    previous = position;
   }
-  if (!ascends(positions_))
-    return segment_.corrupt(BaseLane::Positions, "positions are not sorted");
-  return positions_;
+  if (descents != 0) return segment_.corrupt(BaseLane::Positions, "positions are not sorted");
+  return Positions{.positions = positions_, .are_windows = repetitions == 0};
 }
 
 Status TermFrames::load_positions() {

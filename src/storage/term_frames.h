@@ -32,8 +32,13 @@ class TermFrames {
   std::span<const uint32_t> docnos() const { return frame_.docnos(); }
   std::span<const uint32_t> frequencies() const { return frame_.frequencies(); }
 
-  // The positions of one posting of the frame, ascending; valid until the next call.
-  Result<std::span<const uint32_t>> positions(size_t posting);
+  // Valid until the next call.
+  struct Positions {
+    std::span<const uint32_t> positions;  // ascending
+    bool are_windows;                     // strictly, and from 1 on: as every writer makes them
+  };
+  // Of one posting of the frame.
+  Result<Positions> positions(size_t posting);
 
   // Frames read so far.
   uint64_t frames_read() const { return frames_read_; }
