@@ -1,5 +1,8 @@
 #include "objstore/s3_store.h"
 
+#include <cstdlib>
+#include <optional>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -18,18 +21,29 @@ using None = PutCondition::None;
 using IfNotExists = PutCondition::IfNotExists;
 using IfMatch = PutCondition::IfMatch;
 
-// Of a real service if the environment names one; its bucket is made if it's missing.
+// The stores that tests open in other processes take their credentials from the environment.
+void export_credentials(const S3Config& config) {
+  ::setenv("KORVEL_S3_KEY", config.access_key.c_str(), 1);
+  ::setenv("KORVEL_S3_SECRET", config.secret_key.c_str(), 1);
+}
+
+// A real service, if the environment names one when the tests start.
+const std::optional<S3Config> REAL_SERVICE = S3Config::from_env();
+
+std::shared_ptr<ObjectStore> open_real_bucket() {
+  const auto bucket = S3Bucket::create(*REAL_SERVICE).value();
+  const auto http = HttpClient::create({}).value();
+  const bool exists = bucket.send(*http, {.method = "HEAD", .key = ""}).has_value();
+  if (!exists) (void)bucket.send(*http, {.method = "PUT", .key = ""});
+  export_credentials(*REAL_SERVICE);
+  return open_s3_store(*REAL_SERVICE).value();
+}
+
 std::shared_ptr<ObjectStore> open_bucket() {
-  if (const auto config = S3Config::from_env()) {
-    const auto bucket = S3Bucket::create(*config);
-    const auto http = HttpClient::create({});
-    if (bucket && http && !bucket->send(**http, {.method = "HEAD", .key = ""}))
-      (void)bucket->send(**http, {.method = "PUT", .key = ""});
-    return open_s3_store(*config).value();
-  }
+  if (REAL_SERVICE) return open_real_bucket();
   static const S3TestServer server;
-  server.export_credentials();
   S3Config config = server.config();
+  export_credentials(config);
   config.root = "/a root//of two levels/";
   return open_s3_store(config).value();
 }

@@ -4,7 +4,6 @@
 
 #include <cctype>
 #include <charconv>
-#include <cstdlib>
 #include <deque>
 #include <initializer_list>
 #include <map>
@@ -75,12 +74,6 @@ class S3TestServer {
             .secret_key = "test/secret+key",
             .root = std::nullopt,
             .path_style = true};
-  }
-
-  // The credentials for this process's children and for stores opened from a spec.
-  void export_credentials() const {
-    ::setenv("KORVEL_S3_KEY", config().access_key.c_str(), 1);
-    ::setenv("KORVEL_S3_SECRET", config().secret_key.c_str(), 1);
   }
 
   // The next requests go wrong in this way, one after the other.
