@@ -12,6 +12,7 @@
 #include "base/result.h"
 #include "peladb/ingestion.h"
 #include "storage/lane_root.h"
+#include "storage/metadata_keys.h"
 #include "storage/segment_content.h"
 #include "storage/segment_keys.h"
 #include "storage/segment_markers.h"
@@ -50,7 +51,7 @@ class Installation {
   Installation(StorageDb& db, SegmentRef segment, const PreparedBase& base)
       : db_(db), segment_(std::move(segment)), base_(base) {}
 
-  Result<MaterializeOutcome> run(ReadBack read_back) {
+  Result<MaterializeOutcome> run(const MaterializeOptions& options) {
     KORVEL_TRY(installed, writer::read_base_descriptor(db_, segment_));
     if (installed) {
       if (installed->digest == base_.descriptor.digest) return outcome(*installed);
@@ -61,7 +62,8 @@ class Installation {
     KORVEL_TRY(lanes_are_complete, inspect_slot(result));
     // Nothing tells whether the records derived from complete lanes were written as well.
     KORVEL_TRY_VOID(write_entries(!lanes_are_complete));
-    if (!lanes_are_complete && read_back == ReadBack::Verify) KORVEL_TRY_VOID(verify(result));
+    if (!lanes_are_complete && options.verify) KORVEL_TRY_VOID(verify(result));
+    KORVEL_TRY_VOID(mark_texts(options.text_elided));
 
     // A reader that outlived an earlier segment in this slot may have cached that terms are absent.
     db_.evict_segment(segment_);
@@ -163,6 +165,14 @@ class Installation {
     return {};
   }
 
+  // A segment that was purged from this slot may have left its marker.
+  Status mark_texts(bool text_elided) {
+    if (text_elided) return writer::write_text_elided_marker(db_, segment_);
+    KORVEL_TRY(is_marked, writer::read_text_elided_marker(db_, segment_));
+    if (!is_marked) return {};
+    return db_.remove(db_.cf().m_meta, keys::text_elided_key(segment_));
+  }
+
   Status verify(MaterializeOutcome& result) {
     for (size_t i = 0; i < BASE_LANES; ++i) {
       const auto lane = static_cast<BaseLane>(i);
@@ -190,12 +200,12 @@ class Installation {
 
 Result<MaterializeOutcome> materialize_base(StorageDb& db, std::string_view namespace_name,
                                             uint64_t cluster_key, const PreparedBase& base,
-                                            ReadBack read_back) {
+                                            const MaterializeOptions& options) {
   SegmentRef segment{.namespace_name = std::string(namespace_name),
                      .cluster_key = cluster_key,
                      .segment = base.descriptor.slot()};
   const std::lock_guard lock(slot_mutex(segment));
-  return Installation(db, std::move(segment), base).run(read_back);
+  return Installation(db, std::move(segment), base).run(options);
 }
 
 }  // namespace korvel::storage

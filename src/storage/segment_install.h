@@ -22,12 +22,17 @@ struct MaterializeOutcome {
   uint64_t value_bytes = 0;
 };
 
-// Whether to read the lanes back and compare them after they were written.
-enum class ReadBack : uint8_t { Skip, Verify };
+struct MaterializeOptions {
+  // Reads the lanes back and compares them after they were written.
+  bool verify = false;
+  // The documents of the prepared base carry no texts, as these stay in the bucket. Recorded with
+  // the segment, so that nobody takes the texts for empty.
+  bool text_elided = false;
+};
 
 // On success everything is durable and the segment can be read.
 Result<MaterializeOutcome> materialize_base(StorageDb& db, std::string_view namespace_name,
                                             uint64_t cluster_key, const PreparedBase& base,
-                                            ReadBack read_back = ReadBack::Skip);
+                                            const MaterializeOptions& options = {});
 
 }  // namespace korvel::storage

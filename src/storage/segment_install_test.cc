@@ -26,7 +26,7 @@ constexpr std::string_view NAMESPACE = "docs";
 class SegmentInstall : public SharedStorageTest {
  protected:
   Result<MaterializeOutcome> materialize(const PreparedBase& base) {
-    return materialize_base(*db_, NAMESPACE, cluster_, base, ReadBack::Verify);
+    return materialize_base(*db_, NAMESPACE, cluster_, base, {.verify = true});
   }
 
   // As an installation that stopped there would leave them.
@@ -117,6 +117,17 @@ TEST_F(SegmentInstall, CompletesWhatAnEarlierOneLeftBehind) {
   ASSERT_TRUE(completed) << completed.error().message();
   EXPECT_EQ(completed->keys_written, repaired->keys_written);
   EXPECT_EQ(completed->value_bytes, repaired->value_bytes);
+  expect_installed();
+}
+
+TEST_F(SegmentInstall, RecordsWhereTheTextsAre) {
+  ASSERT_TRUE(materialize_base(*db_, NAMESPACE, cluster_, sample_.base, {.text_elided = true}));
+  EXPECT_TRUE(open_reader(*db_, segment_)->text_elided());
+  // Purged, and installed again with its texts.
+  ASSERT_TRUE(db_->remove(db_->cf().m_meta, keys::base_descriptor_key(segment_)));
+  ASSERT_TRUE(purge_slot_lanes(*db_, segment_));
+  ASSERT_TRUE(materialize(sample_.base));
+  EXPECT_FALSE(open_reader(*db_, segment_)->text_elided());
   expect_installed();
 }
 

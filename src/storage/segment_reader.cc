@@ -26,23 +26,20 @@ index::FieldMap to_field_map(const DocumentView& document) {
 
 Result<std::unique_ptr<SegmentReader>> SegmentReader::open(StorageDb& db, const SegmentRef& segment,
                                                            std::shared_ptr<TextSource> texts) {
-  // Opened before anything is read, so that they close when the segment is purged meanwhile.
-  auto terms = db.lane_cache().open(segment);
   KORVEL_TRY(base, SegmentBase::open(db, segment));
   KORVEL_TRY(text_elided, writer::read_text_elided_marker(db, segment));
-  return std::unique_ptr<SegmentReader>(new SegmentReader(
-      db, segment, std::move(base), std::move(terms), std::move(texts), text_elided));
+  return std::unique_ptr<SegmentReader>(
+      new SegmentReader(db, segment, std::move(base), std::move(texts), text_elided));
 }
 
 SegmentReader::SegmentReader(StorageDb& db, const SegmentRef& segment,
                              std::shared_ptr<const SegmentBase> base,
-                             std::shared_ptr<SegmentTerms> terms, std::shared_ptr<TextSource> texts,
-                             bool text_elided)
+                             std::shared_ptr<TextSource> texts, bool text_elided)
     : db_(db),
       segment_(segment),
       key_prefix_(segment),
       base_(std::move(base)),
-      terms_(std::move(terms)),
+      terms_(db.lane_cache().open(segment)),
       texts_(std::move(texts)),
       text_elided_(text_elided) {}
 

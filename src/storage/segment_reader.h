@@ -122,8 +122,7 @@ class SegmentReader final : public index::UnitReader {
   using BoundBlocks = std::shared_ptr<const std::vector<index::BoundBlock>>;
 
   SegmentReader(StorageDb& db, const SegmentRef& segment, std::shared_ptr<const SegmentBase> base,
-                std::shared_ptr<SegmentTerms> terms, std::shared_ptr<TextSource> texts,
-                bool text_elided);
+                std::shared_ptr<TextSource> texts, bool text_elided);
 
   Status read_document(uint32_t docno, std::string& value) const;
   Result<std::string> elided_text(uint32_t docno) const;
