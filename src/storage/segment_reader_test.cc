@@ -1,8 +1,8 @@
 #include "storage/segment_reader.h"
 
 #include <algorithm>
-#include <map>
 #include <random>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -317,6 +317,26 @@ TEST_F(SegmentReaderTest, SkipsFramesUnread) {
   EXPECT_EQ(cursor->freq(), 0U);
   EXPECT_TRUE(cursor->positions()->empty());
   EXPECT_EQ(cursor->blocks_entered(), 2U);
+}
+
+TEST_F(SegmentReaderTest, ServesManyThreadsWhileCachesForget) {
+  const auto reader = this->reader();
+  const index::PostingsMap& postings = sample_.index.postings;
+  std::vector<std::thread> threads;
+  for (size_t first = 0; first < 4; ++first) {
+    threads.emplace_back([&, first] {
+      for (size_t i = first; i < postings.term_count(); i += 2) {
+        const std::string_view term = postings.term(i);
+        ASSERT_EQ(reader->doc_freq(term).value(), postings.doc_freq(term));
+        ASSERT_TRUE(std::ranges::equal(reader->docnos(term).value(), postings.docnos(term)));
+      }
+    });
+  }
+  for (int i = 0; i < 20; ++i) {
+    db_->evict_segment(segment_);
+    EXPECT_EQ(this->reader()->doc_count(), DOCUMENTS);
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 // What is damaged and how it is called, by the cursor and by the walk over all terms.

@@ -5,11 +5,17 @@
 namespace korvel::storage {
 
 std::expected<void, index::IndexError> StoredPostingsCursor::seek_frame(uint32_t target) {
-  started_ = true;
   doc_ = index::NO_DOCUMENT;
-  freq_ = 0;
+  last_docno_ = index::NO_DOCUMENT;
+  frequencies_ = &NO_POSTING;
+  index_ = 0;
   KORVEL_TRY(found, to_index_result(frames_.seek(target)));
-  if (found) settle(algebra::gallop(frames_.docnos(), 0, target));
+  if (!found) return {};
+  docnos_ = frames_.docnos().data();
+  frequencies_ = frames_.frequencies().data();
+  index_ = algebra::gallop(frames_.docnos(), 0, target);
+  doc_ = docnos_[index_];
+  last_docno_ = frames_.docnos().back();
   return {};
 }
 

@@ -19,15 +19,17 @@ class StoredPostingsCursor final : public index::PostingsCursor {
       : frames_(segment, term_id) {}
 
   std::expected<void, index::IndexError> seek(uint32_t target) override {
-    if (target <= doc_ && started_) return {};
-    const auto docnos = frames_.docnos();
-    if (docnos.empty() || target > docnos.back()) return seek_frame(target);
-    settle(algebra::gallop(docnos, index_ + 1, target));
+    if (target > last_docno_) return seek_frame(target);
+    if (target > doc_) {
+      ++index_;
+      if (docnos_[index_] < target) index_ = algebra::gallop(frames_.docnos(), index_, target);
+      doc_ = docnos_[index_];
+    }
     return {};
   }
 
   uint32_t doc() const override { return doc_; }
-  uint32_t freq() const override { return freq_; }
+  uint32_t freq() const override { return frequencies_[index_]; }
   std::expected<std::span<const uint32_t>, index::IndexError> positions() override;
   uint64_t blocks_entered() const override { return frames_.frames_read(); }
 
@@ -35,18 +37,16 @@ class StoredPostingsCursor final : public index::PostingsCursor {
   Result<TermFrames::Positions> read_positions() { return frames_.positions(index_); }
 
  private:
-  std::expected<void, index::IndexError> seek_frame(uint32_t target);
-  void settle(size_t index) {
-    index_ = index;
-    doc_ = frames_.docnos()[index];
-    freq_ = frames_.frequencies()[index];
-  }
+  static constexpr uint32_t NO_POSTING = 0;  // the frequency of none
 
+  std::expected<void, index::IndexError> seek_frame(uint32_t target);
   TermFrames frames_;
-  size_t index_ = 0;  // in the current frame
   uint32_t doc_ = index::NO_DOCUMENT;
-  uint32_t freq_ = 0;
-  bool started_ = false;
+  // Of the current frame; below every target before the first one, above all when none is left.
+  int64_t last_docno_ = -1;
+  const uint32_t* docnos_ = nullptr;
+  const uint32_t* frequencies_ = &NO_POSTING;
+  size_t index_ = 0;
 };
 
 }  // namespace korvel::storage
