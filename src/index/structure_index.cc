@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "algebra/position_list_stream.h"
+
 namespace korvel::index {
 
 namespace {
@@ -14,37 +16,18 @@ std::optional<uint32_t> start_of(const StructureSpan& span) {
   return range->first;
 }
 
-class StartStream final : public algebra::WindowStream {
- public:
-  StartStream(std::span<const std::vector<StructureSpan>> documents, uint16_t kind, uint64_t cost)
-      : WindowStream(cost), documents_(documents), kind_(kind) {}
-
- protected:
-  uint32_t find_doc(uint32_t target) override {
-    for (size_t docno = target; docno < documents_.size(); ++docno) {
-      starts_.clear();
-      for (const StructureSpan& span : documents_[docno]) {
-        if (span.kind != kind_) continue;
-        if (const auto start = start_of(span)) starts_.push_back(*start);
-      }
-      if (!starts_.empty()) return static_cast<uint32_t>(docno);
-    }
-    return algebra::NO_DOCUMENT;
-  }
-
-  algebra::WindowList load_windows() override {
-    std::sort(starts_.begin(), starts_.end());
-    starts_.erase(std::unique(starts_.begin(), starts_.end()), starts_.end());
-    return {.starts = starts_};
-  }
-
- private:
-  std::span<const std::vector<StructureSpan>> documents_;
-  uint16_t kind_;
-  std::vector<uint32_t> starts_;
-};
-
 }  // namespace
+
+void structure::starts_of(std::span<const StructureSpan> spans, uint16_t kind,
+                          std::vector<uint32_t>& out) {
+  out.clear();
+  for (const StructureSpan& span : spans) {
+    if (span.kind != kind) continue;
+    if (const auto start = start_of(span)) out.push_back(*start);
+  }
+  std::sort(out.begin(), out.end());
+  out.erase(std::unique(out.begin(), out.end()), out.end());
+}
 
 std::vector<std::string> structure::heading_path(std::span<const StructureSpan> spans,
                                                  uint32_t span_index) {
@@ -89,17 +72,35 @@ SectionStats StructureIndex::section_stats(uint64_t doc_count) const {
 }
 
 void StructureIndex::push_document(std::vector<StructureSpan> spans) {
-  std::array<bool, std::tuple_size_v<decltype(documents_by_kind_)>> holds{};
+  struct Start {
+    uint16_t kind;
+    uint32_t position;
+
+    auto operator<=>(const Start&) const = default;
+  };
+  std::vector<Start> starts;
+  starts.reserve(spans.size());
   for (const StructureSpan& span : spans) {
-    if (span.kind < holds.size() && start_of(span)) holds[span.kind] = true;
+    if (const auto position = start_of(span)) starts.push_back({span.kind, *position});
   }
-  for (size_t kind = 0; kind < holds.size(); ++kind) documents_by_kind_[kind] += holds[kind];
+  if (!std::is_sorted(starts.begin(), starts.end())) std::sort(starts.begin(), starts.end());
+  starts.erase(std::unique(starts.begin(), starts.end()), starts.end());
+
+  const auto docno = static_cast<uint32_t>(documents_.size());
+  std::vector<uint32_t> positions;
+  for (auto at = starts.begin(); at != starts.end();) {
+    const uint16_t kind = at->kind;
+    positions.clear();
+    for (; at != starts.end() && at->kind == kind; ++at) positions.push_back(at->position);
+    starts_[kind].append(docno, positions);
+  }
   documents_.push_back(std::move(spans));
 }
 
 std::unique_ptr<algebra::WindowStream> StructureIndex::starts(uint16_t kind) const {
-  const uint64_t cost = kind < documents_by_kind_.size() ? documents_by_kind_[kind] : 0;
-  return std::make_unique<StartStream>(documents_, kind, cost);
+  const auto starts = starts_.find(kind);
+  return std::make_unique<algebra::PositionListStream>(
+      starts == starts_.end() ? algebra::PostingList() : starts->second.view());
 }
 
 }  // namespace korvel::index

@@ -5,8 +5,8 @@
 // it.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "algebra/posting_list.h"
 #include "algebra/window_stream.h"
 #include "index/analyzer.h"
 
@@ -56,6 +57,10 @@ namespace structure {
 // then the sentences in text order. `tokens` are those of `text`.
 std::vector<StructureSpan> build(std::string_view text, const TokenList& tokens);
 
+// Where the instances of a kind begin, at their heading or else their body: ascending, each
+// position once. Replaces what is in `out`.
+void starts_of(std::span<const StructureSpan> spans, uint16_t kind, std::vector<uint32_t>& out);
+
 // Titles from the outermost section down to the given span; what has no title is left out.
 std::vector<std::string> heading_path(std::span<const StructureSpan> spans, uint32_t span_index);
 
@@ -87,13 +92,14 @@ class StructureIndex {
   // Over the sections of the first `doc_count` documents; the whole-document span counts as one.
   SectionStats section_stats(uint64_t doc_count) const;
 
-  // One window at the start of each instance of `kind`. Looks only into documents it is sent to;
-  // the index must outlive it.
+  // One window at the start of each instance of `kind`. The index must outlive the stream and stay
+  // as it is.
   std::unique_ptr<algebra::WindowStream> starts(uint16_t kind) const;
 
  private:
   std::vector<std::vector<StructureSpan>> documents_;
-  std::array<uint32_t, 4> documents_by_kind_{};  // that hold an instance, by StructureKind
+  // The starts by kind once more: queries skip through them, and spans are large.
+  std::map<uint16_t, algebra::PostingListBuilder> starts_;
 };
 
 // The same over one document's spans, for segments that read them from storage.

@@ -141,10 +141,37 @@ TEST(StructureIndex, AnswersPerDocument) {
   EXPECT_EQ(sentences->seek_doc(0), 0u);
   EXPECT_THAT(sentences->windows().starts, ElementsAre(1, 3, 7, 8));
   EXPECT_EQ(sentences->seek_doc(1), 2u);
+  EXPECT_EQ(index.starts(7)->seek_doc(0), algebra::NO_DOCUMENT);
 
   EXPECT_THAT(structure::heading_path(index.spans_of(0), 2), ElementsAre("A", "B"));
   EXPECT_THAT(structure::heading_path(index.spans_of(0), 5), ElementsAre("A", "B"));
   EXPECT_THAT(structure::heading_path(index.spans_of(0), 99), IsEmpty());
+}
+
+// Stored spans come in any order and of any kind.
+TEST(StructureIndex, FindsTheStartsOfInstancesInAnyOrder) {
+  const auto instance = [](uint16_t kind, uint32_t heading, uint32_t body) {
+    StructureSpan span;
+    span.kind = kind;
+    if (heading != 0) span.heading = PositionRange{heading, heading};
+    span.body = PositionRange{body, 99};
+    return span;
+  };
+  const std::vector<StructureSpan> spans = {instance(9, 0, 8), instance(2, 0, 5),
+                                            instance(9, 3, 4), instance(2, 0, 0),
+                                            instance(9, 0, 3), instance(2, 0, 1)};
+  std::vector<uint32_t> starts = {42};
+  structure::starts_of(spans, 9, starts);
+  EXPECT_THAT(starts, ElementsAre(3, 8));
+
+  StructureIndex index;
+  index.push_document(spans);
+  for (const uint16_t kind : {2, 9}) {
+    structure::starts_of(spans, kind, starts);
+    const auto stream = index.starts(kind);
+    ASSERT_EQ(stream->seek_doc(0), 0u);
+    EXPECT_THAT(stream->windows().starts, testing::ElementsAreArray(starts));
+  }
 }
 
 TEST(StructureIndex, ReversedAndOverlongBodiesCountNothing) {
