@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "algebra/positional_stream.h"
-
 namespace korvel::algebra {
 
 GroupStream::GroupStream(uint64_t cost, StreamList arguments, size_t need)
@@ -65,14 +63,12 @@ WindowList GroupStream::group_with_captures(std::span<WindowStream* const> stand
   for (size_t i = 0, end = 0; i < entries_.size(); i = end) {
     while (end < entries_.size() && entries_[end].start == entries_[i].start) ++end;
     if (end - i < need_) continue;
-    captures_.clear();
+    buffer_.append(entries_[i].start, 1);
     for (size_t at = i; at < end; ++at) {
-      const auto captures =
-          standing[entries_[at].stream]->windows().captures_of(entries_[at].index);
-      captures_.insert(captures_.end(), captures.begin(), captures.end());
+      const auto& [start, stream, index] = entries_[at];
+      buffer_.add_captures(standing[stream]->windows().captures_of(index));
     }
-    if (end - i > 1) normalize_captures(captures_);
-    buffer_.append(entries_[i].start, 1, captures_);
+    buffer_.order_captures();
   }
   return buffer_.view();
 }

@@ -38,7 +38,6 @@ class GroupStream final : public WindowStream {
   WindowList found_;  // when need_ is above 1, where a common document does not suffice
   std::vector<uint32_t> starts_;
   std::vector<Entry> entries_;
-  std::vector<Capture> captures_;
   WindowBuffer buffer_;
 };
 

@@ -14,6 +14,11 @@ std::span<const uint32_t> starts_in(WindowStream& stream, uint32_t doc) {
   return stream.seek_doc(doc) == doc ? stream.windows().starts : std::span<const uint32_t>();
 }
 
+void append_single(WindowBuffer& buffer, uint32_t start, std::span<const Capture> captures) {
+  buffer.append(start, 1, captures);
+  buffer.order_captures();
+}
+
 }  // namespace
 
 DiffStream::DiffStream(std::unique_ptr<WindowStream> from, std::unique_ptr<WindowStream> taken)
@@ -35,12 +40,10 @@ uint32_t DiffStream::find_doc(uint32_t target) {
 
 WindowList DiffStream::load_windows() {
   const WindowList& from = from_->windows();
-  if (taken_->doc() != doc()) {
-    return {.starts = from.starts, .capture_ends = from.capture_ends, .captures = from.captures};
-  }
-
-  const auto taken = taken_->windows().starts;
+  const auto taken =
+      taken_->doc() == doc() ? taken_->windows().starts : std::span<const uint32_t>();
   if (from.capture_ends.empty()) {
+    if (taken.empty()) return {.starts = from.starts};
     // What lies between two taken starts is copied at once: `from` may be every position.
     starts_.clear();
     StartCursor cursor{from.starts};
@@ -60,7 +63,7 @@ WindowList DiffStream::load_windows() {
   StartCursor cursor{taken};
   for (size_t i = 0; i < from.size(); ++i) {
     if (cursor.seek(from.starts[i]) && cursor.start() == from.starts[i]) continue;
-    buffer_.append(from.starts[i], 1, from.captures_of(i));
+    append_single(buffer_, from.starts[i], from.captures_of(i));
   }
   return buffer_.view();
 }
@@ -77,7 +80,7 @@ uint32_t ShiftStream::find_doc(uint32_t target) {
     for (size_t i = 0; i < windows.size(); ++i) {
       const uint32_t start = windows.starts[i];
       if (start == (forward_ ? std::numeric_limits<uint32_t>::max() : 1)) continue;
-      buffer_.append(forward_ ? start + 1 : start - 1, 1, windows.captures_of(i));
+      append_single(buffer_, forward_ ? start + 1 : start - 1, windows.captures_of(i));
     }
     if (!buffer_.empty()) return doc;
     target = doc + 1;
@@ -101,7 +104,7 @@ uint32_t BetweenStream::find_doc(uint32_t target) {
       for (size_t i = 0; i < windows.size(); ++i) {
         const uint32_t start = windows.starts[i];
         if (before.front() < start && start < after.back()) {
-          buffer_.append(start, 1, windows.captures_of(i));
+          append_single(buffer_, start, windows.captures_of(i));
         }
       }
     }

@@ -1,5 +1,6 @@
 // The operators that walk the documents of their first argument only: `diff`, `succ`, `pred` and
-// `between`. Their windows are one position wide and carry the captures of the argument's.
+// `between`. Their windows are one position wide and carry the captures of the argument's, in
+// order.
 #pragma once
 
 #include <cstdint>

@@ -190,6 +190,28 @@ TEST(Operators, EstimateTheirSize) {
   EXPECT_EQ(cost(OpKind::InRangeStruct, {one, three, two}), 2u);
 }
 
+// `within` seats its arguments on different positions. Asking for a word more often than it occurs
+// nearby must not try all seatings.
+TEST(Operators, RepeatedArgumentsOfWithinTakeLinearTime) {
+  constexpr uint32_t LENGTH = 100'000;
+  std::vector<uint32_t> positions;
+  for (uint32_t position = 1; position < LENGTH; position += 3) positions.push_back(position);
+  const auto search = [&](uint32_t range) {
+    StreamList arguments;
+    for (int i = 0; i < 200; ++i) {
+      PostingListBuilder postings;
+      postings.append(0, positions);
+      arguments.push_back(std::make_unique<PositionListStream>(std::move(postings)));
+    }
+    return ops::build_operator(OpKind::Within, std::move(arguments), range, 0).value();
+  };
+  EXPECT_EQ(search(3 * 199 - 1)->seek_doc(0), NO_DOCUMENT);
+  const auto found = search(3 * 199);
+  ASSERT_EQ(found->seek_doc(0), 0u);
+  EXPECT_EQ(found->window_count(), positions.size() - 199);
+  EXPECT_EQ(found->window_len(), 3 * 199 + 1);
+}
+
 TEST(Operators, MoveForwardOnlyAndRestartTheirWindows) {
   const auto phrase = ops::build_operator(OpKind::SequenceImm,
                                           streams({{{1, {{4}, {9}}}, {3, {{1}}}, {8, {{2}}}},
@@ -298,10 +320,8 @@ class Model {
         captures.insert(captures.end(), window.captures.begin(), window.captures.end());
       }
     }
-    if (parts.size() > 1) {
-      const std::set<Capture> ordered(captures.begin(), captures.end());
-      captures.assign(ordered.begin(), ordered.end());
-    }
+    const std::set<Capture> ordered(captures.begin(), captures.end());
+    captures.assign(ordered.begin(), ordered.end());
     const auto [at, added] = found_.try_emplace(first, Window{first, len, captures});
     if (!added && len < at->second.len) at->second = {first, len, captures};
   }
@@ -401,7 +421,8 @@ Documents random_documents(std::mt19937& random, bool captures) {
     for (uint32_t start = 1; start <= POSITIONS; ++start) {
       if (random() % rarity != 0) continue;
       windows.push_back({start, wide ? 1 + static_cast<uint32_t>(random() % 3) : 1});
-      for (uint16_t id = 0; captures && id < random() % 3; ++id) {
+      // In any order: a named sub-query adds its own capture behind those inside.
+      for (uint16_t id = 3; captures && id > random() % 4; --id) {
         windows.back().captures.push_back({start, start + id, id});
       }
     }
@@ -423,6 +444,7 @@ TEST(Operators, AgreeWithTheirDefinition) {
 
     std::vector<Documents> arguments(count);
     for (Documents& documents : arguments) documents = random_documents(random, random() % 3 == 0);
+    if (random() % 4 == 0) arguments.back() = arguments[random() % count];
     const auto range = static_cast<int32_t>(random() % 9) - (random() % 4 == 0 ? 8 : 0);
     const uint64_t k = random() % (count + 2);
     SCOPED_TRACE(fmt::format("seed {} round {}: {} of {} arguments, range {} k {}", seed, round,

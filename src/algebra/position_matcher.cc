@@ -216,6 +216,8 @@ bool ChainMatcher::next(PositionMatch& match) {
 
 void InRangeMatcher::begin(ArgumentWindows arguments) {
   PositionMatcher::begin(arguments);
+  twins_.assign(arguments.size(), 0);
+  twins_counted_ = false;
   reassigned_ = false;
   floor_ = 0;
 }
@@ -225,17 +227,24 @@ bool InRangeMatcher::next(PositionMatch& match) {
   while (floor_ <= POSITION_MAX) {
     uint32_t first = POSITION_MAX;
     uint32_t last = 0;
-    for (StartCursor& cursor : cursors_) {
+    for (size_t i = 0; i < cursors_.size(); ++i) {
+      StartCursor& cursor = cursors_[i];
       if (!cursor.seek(static_cast<uint32_t>(floor_))) return false;
+      if (cursor.at + twins_[i] >= cursor.starts.size()) return false;
       first = std::min(first, cursor.start());
-      last = std::max(last, cursor.start());
+      last = std::max(last, cursor.starts[cursor.at + twins_[i]]);
     }
     if (last - first > range_) {
       floor_ = last - range_;
       continue;
     }
+    const bool crowded = distinct_ && !starts_differ();
+    if (crowded && !twins_counted_) {
+      count_twins();
+      continue;
+    }
     floor_ = uint64_t{first} + 1;
-    if (distinct_ && !starts_differ()) {
+    if (crowded) {
       last = positions_.find_end(cursors_, add_saturated(first, range_));
       if (last == NO_POSITION) continue;
       reassigned_ = true;
@@ -246,9 +255,22 @@ bool InRangeMatcher::next(PositionMatch& match) {
   return false;
 }
 
+void InRangeMatcher::count_twins() {
+  twins_counted_ = true;
+  for (size_t i = 1; i < cursors_.size(); ++i) {
+    for (size_t before = i; before > 0; --before) {
+      if (!std::ranges::equal(cursors_[i].starts, cursors_[before - 1].starts)) continue;
+      twins_[i] = twins_[before - 1] + 1;
+      break;
+    }
+  }
+}
+
 bool InRangeMatcher::starts_differ() {
   sorted_.clear();
-  for (const StartCursor& cursor : cursors_) sorted_.push_back(cursor.start());
+  for (size_t i = 0; i < cursors_.size(); ++i) {
+    sorted_.push_back(cursors_[i].starts[cursors_[i].at + twins_[i]]);
+  }
   std::sort(sorted_.begin(), sorted_.end());
   return std::adjacent_find(sorted_.begin(), sorted_.end()) == sorted_.end();
 }

@@ -125,14 +125,19 @@ class InRangeMatcher : public PositionMatcher {
   void begin(ArgumentWindows arguments);
   bool next(PositionMatch& match);
   size_t chosen(size_t argument) {
-    return reassigned_ ? positions_.chosen(argument) : cursors_[argument].at;
+    return reassigned_ ? positions_.chosen(argument) : cursors_[argument].at + twins_[argument];
   }
 
  private:
+  void count_twins();
   bool starts_differ();
 
   uint32_t range_;
   bool distinct_;
+  // For each argument, how many before it have the same windows: one word asked for several times.
+  // Each of these takes a start first. Counted when a document needs it, 0 until then.
+  std::vector<uint32_t> twins_;
+  bool twins_counted_ = false;
   bool reassigned_ = false;
   uint64_t floor_ = 0;  // the next match starts here or later
   std::vector<uint32_t> sorted_;

@@ -1,13 +1,6 @@
 #include "algebra/positional_stream.h"
 
-#include <algorithm>
-
 namespace korvel::algebra {
-
-void normalize_captures(std::vector<Capture>& captures) {
-  std::sort(captures.begin(), captures.end());
-  captures.erase(std::unique(captures.begin(), captures.end()), captures.end());
-}
 
 template <typename Matcher>
 PositionalStream<Matcher>::PositionalStream(uint64_t cost, StreamList arguments,
@@ -61,15 +54,13 @@ bool PositionalStream<Matcher>::append_next() {
     if (!matcher_.next(match)) return false;
   } while (match.len > 1 && crosses_cut(match));
 
-  captures_.clear();
+  buffer_.append(match.start, match.len);
   if (has_captures_) {
     for (size_t i = 0; i < windows_.size(); ++i) {
-      const auto captures = windows_[i]->captures_of(matcher_.chosen(i));
-      captures_.insert(captures_.end(), captures.begin(), captures.end());
+      buffer_.add_captures(windows_[i]->captures_of(matcher_.chosen(i)));
     }
-    if (windows_.size() > 1) normalize_captures(captures_);
+    buffer_.order_captures();
   }
-  buffer_.append(match.start, match.len, captures_);
   return true;
 }
 

@@ -14,9 +14,6 @@
 
 namespace korvel::algebra {
 
-// Brings the captures that several windows contribute to one into order and drops duplicates.
-void normalize_captures(std::vector<Capture>& captures);
-
 template <typename Matcher>
 class PositionalStream final : public WindowStream {
  public:
@@ -46,7 +43,6 @@ class PositionalStream final : public WindowStream {
   bool boundaries_read_ = false;
   bool has_captures_ = false;
   WindowBuffer buffer_;
-  std::vector<Capture> captures_;
 };
 
 }  // namespace korvel::algebra

@@ -18,12 +18,21 @@ void WindowBuffer::append(uint32_t start, uint32_t len, std::span<const Capture>
   if (len != 1 || !lengths_.empty()) lengths_.push_back(len);
   starts_.push_back(start);
   if (!capture_ends_.empty()) capture_ends_.push_back(static_cast<uint32_t>(captures_.size()));
-  for (const Capture& capture : captures) add_capture(capture);
+  add_captures(captures);
 }
 
 void WindowBuffer::add_capture(const Capture& capture) {
   if (capture_ends_.empty()) capture_ends_.assign(starts_.size(), 0);
   captures_.push_back(capture);
+  capture_ends_.back() = static_cast<uint32_t>(captures_.size());
+}
+
+void WindowBuffer::order_captures() {
+  if (capture_ends_.empty()) return;
+  const auto begin =
+      captures_.begin() + (capture_ends_.size() > 1 ? capture_ends_[capture_ends_.size() - 2] : 0);
+  std::sort(begin, captures_.end());
+  captures_.erase(std::unique(begin, captures_.end()), captures_.end());
   capture_ends_.back() = static_cast<uint32_t>(captures_.size());
 }
 

@@ -73,8 +73,15 @@ class WindowBuffer {
   // `start` must be above the last one appended.
   void append(uint32_t start, uint32_t len, std::span<const Capture> captures = {});
 
-  // Records one more capture in the window appended last.
+  // Records more captures in the window appended last.
   void add_capture(const Capture& capture);
+  void add_captures(std::span<const Capture> captures) {
+    for (const Capture& capture : captures) add_capture(capture);
+  }
+
+  // Brings the captures of the window appended last into order and drops duplicates, as operators
+  // do with what they gather from their arguments.
+  void order_captures();
 
   size_t size() const { return starts_.size(); }
   bool empty() const { return starts_.empty(); }
