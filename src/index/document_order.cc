@@ -1,11 +1,11 @@
 #include "index/document_order.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 #include <utility>
 
 #include "base/fork_join.h"
+#include "base/logarithm.h"
 #include "base/total_order.h"
 
 namespace korvel::index {
@@ -38,9 +38,7 @@ std::vector<double> cost_table(size_t docs) {
   std::vector<double> costs(docs + 2);
   for (size_t d = 0; d < costs.size(); ++d) {
     const double gap = static_cast<double>(docs) / static_cast<double>(d + 1);
-    // In extended precision, which leaves the same double whatever instructions the machine has.
-    costs[d] =
-        static_cast<double>(d) * static_cast<double>(std::log2(static_cast<long double>(gap)));
+    costs[d] = static_cast<double>(d) * base::binary_log(gap);
   }
   return costs;
 }

@@ -1,9 +1,9 @@
 #include "index/score.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
+#include "base/logarithm.h"
 #include "base/result.h"
 #include "base/total_order.h"
 
@@ -16,8 +16,7 @@ std::expected<double, IndexError> PinnedStats::idf(std::string_view term) const 
   }
   const auto n = static_cast<double>(doc_count);
   const auto f = static_cast<double>(df->second);
-  // In extended precision, which leaves the same double whatever instructions the machine has.
-  return static_cast<double>(std::log(static_cast<long double>((n - f + 0.5) / (f + 0.5) + 1)));
+  return base::natural_log((n - f + 0.5) / (f + 0.5) + 1);
 }
 
 void sort_scored(std::vector<ScoredHit>& hits) {
