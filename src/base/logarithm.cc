@@ -1,6 +1,8 @@
 #include "base/logarithm.h"
 
+#include <array>
 #include <cmath>
+#include <cstddef>
 
 namespace korvel::base {
 
@@ -11,6 +13,15 @@ using Extended = long double;
 
 constexpr Extended LN_2 = 0.693147180559945309417232121458176568L;
 constexpr Extended SQRT_HALF = 0.707106781186547524400844362104849039L;
+
+// Of artanh(s) / s in powers of s squared, the highest first.
+constexpr std::array<Extended, 14> SERIES = [] {
+  std::array<Extended, 14> series{};
+  for (size_t i = 0; i < series.size(); ++i) {
+    series[i] = 1 / static_cast<Extended>(2 * (series.size() - i) - 1);
+  }
+  return series;
+}();
 
 struct Parts {
   int exponent;
@@ -26,11 +37,10 @@ Parts split(double x) {
   }
   // ln m = 2 artanh((m - 1) / (m + 1)). The argument is below 0.172, so each term of the series
   // adds five bits.
-  constexpr int LAST_POWER = 27;
   const Extended s = (mantissa - 1) / (mantissa + 1);
   const Extended square = s * s;
-  Extended sum = Extended{1} / LAST_POWER;
-  for (int power = LAST_POWER - 2; power > 0; power -= 2) sum = sum * square + Extended{1} / power;
+  Extended sum = 0;
+  for (const Extended coefficient : SERIES) sum = sum * square + coefficient;
   return {exponent, 2 * s * sum};
 }
 

@@ -39,17 +39,6 @@ bool is_literal(std::string_view text) {
   return !text.empty();
 }
 
-Parsed<Pattern> compile_pattern(std::string value, bool case_insensitive, Span span) {
-  const bool literal = is_literal(value);
-  if (!literal) {
-    if (const auto regex = compile_term_regex(value, case_insensitive); !regex) {
-      return std::unexpected(ParseError::invalid_regex(regex.error(), span));
-    }
-  }
-  if (literal && !case_insensitive) return Literal{std::move(value)};
-  return Regex{std::move(value), case_insensitive};
-}
-
 // The kind that matches only between the boundaries of a structure, for the operators that have
 // one.
 std::optional<OpKind> struct_kind(OpKind kind) {
@@ -83,6 +72,7 @@ class CqpParser {
   Parsed<AttrPredicate> parse_predicate();
   Parsed<bool> parse_flags();
   Parsed<Quantifier> parse_quantifier();
+  Parsed<Pattern> compile_pattern(std::string value, bool case_insensitive, Span span);
   Parsed<std::string> parse_structure_name();
   std::optional<std::string_view> parse_containing_prefix();
   ParsedNode restrict_within(ParsedNode node, std::string structure);
@@ -96,6 +86,7 @@ class CqpParser {
   std::unexpected<ParseError> expected_here(std::string_view description) const;
 
   TokenCursor tokens_;
+  QueryRegexCompiler regexes_;
   uint64_t last_end_ = 0;       // of the last token taken
   uint64_t depth_ = 0;          // groups open
   uint64_t outside_nodes_ = 0;  // in the elements before, at every level around the current place
@@ -322,6 +313,17 @@ Parsed<Quantifier> CqpParser::parse_quantifier() {
         fmt::format("maximum {} is below minimum {}", max, min), {opening.start, last_end_}));
   }
   return Quantifier{min, max};
+}
+
+Parsed<Pattern> CqpParser::compile_pattern(std::string value, bool case_insensitive, Span span) {
+  const bool literal = is_literal(value);
+  if (!literal) {
+    if (const auto regex = regexes_.compile(value, case_insensitive); !regex) {
+      return std::unexpected(ParseError::invalid_regex(regex.error(), span));
+    }
+  }
+  if (literal && !case_insensitive) return Literal{std::move(value)};
+  return Regex{std::move(value), case_insensitive};
 }
 
 CqpToken CqpParser::take() {

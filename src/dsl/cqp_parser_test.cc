@@ -184,6 +184,18 @@ TEST(CqpParserTest, BoundsNesting) {
   });
 }
 
+// Patterns of a few bytes can take half a second to compile.
+TEST(CqpParserTest, BoundsThePatternsOfAQueryTogether) {
+  const std::string pattern = "[word=\"\\\\pL{100}\"]";
+  EXPECT_TRUE(parse(pattern + " \"\\\\pL{400}\""));
+  const std::string refused = outline(parse(repeat(pattern, 250)));
+  EXPECT_TRUE(
+      refused.starts_with("invalid regular expression: The patterns of the query together "
+                          "exceed the size limit of 10485760 bytes. @"))
+      << refused;
+  EXPECT_TRUE(parse("\"" + repeat("wom.n ", 256) + "\""));
+}
+
 // A few bytes can ask for more nodes than any memory holds.
 TEST(CqpParserTest, RefusesHugeRepetitionsWithoutBuildingThem) {
   const std::string phrase = "\"" + repeat("w ", 300) + "\"";

@@ -1,6 +1,5 @@
-// The second query language: terms, phrases and field:value clauses, joined by AND and OR, marked
-// with
-// +, - and NOT.
+// The second query language: terms, phrases and field:value clauses, joined by AND and OR or marked
+// with +, - and NOT.
 //
 //   +engine -"steam engine" title:locomotive year:[1900 TO 1950}
 //

@@ -8,11 +8,13 @@ namespace korvel::dsl {
 
 namespace {
 
-// A character takes an instruction of 16 bytes, and instructions may fill a quarter of the memory,
-// so no longer pattern of plain characters compiles. The engine would spend seconds and gigabytes
-// on finding that out.
+// An instruction takes 16 bytes, and instructions may fill a quarter of the memory.
+constexpr int64_t INSTRUCTIONS_MAX = REGEX_BYTES_MAX / 4 / 16;
+
+// A character takes an instruction, so no longer pattern of plain characters compiles. The engine
+// would spend seconds and gigabytes on finding that out.
 constexpr size_t SOURCE_BYTES_MAX = 256 * 1024;
-static_assert(SOURCE_BYTES_MAX > REGEX_BYTES_MAX / 4 / 16);
+static_assert(SOURCE_BYTES_MAX > INSTRUCTIONS_MAX);
 
 constexpr std::string_view ERROR_MARK = "error: ";
 
@@ -33,8 +35,7 @@ std::string one_line(std::string_view report) {
 
 }  // namespace
 
-std::expected<std::unique_ptr<re2::RE2>, std::string> compile_term_regex(std::string_view source,
-                                                                         bool case_insensitive) {
+CompiledRegex compile_term_regex(std::string_view source, bool case_insensitive) {
   const auto too_large = [] {
     return std::unexpected(
         fmt::format("Compiled regex exceeds size limit of {} bytes.", REGEX_BYTES_MAX));
@@ -49,6 +50,17 @@ std::expected<std::unique_ptr<re2::RE2>, std::string> compile_term_regex(std::st
   if (regex->ok()) return regex;
   if (regex->error_code() == re2::RE2::ErrorPatternTooLarge) return too_large();
   return std::unexpected(one_line(regex->error()));
+}
+
+CompiledRegex QueryRegexCompiler::compile(std::string_view source, bool case_insensitive) {
+  // Looked at before compiling: no query with a single pattern is refused.
+  if (instructions_ > INSTRUCTIONS_MAX) {
+    return std::unexpected(fmt::format(
+        "The patterns of the query together exceed the size limit of {} bytes.", REGEX_BYTES_MAX));
+  }
+  CompiledRegex regex = compile_term_regex(source, case_insensitive);
+  if (regex) instructions_ += (*regex)->ProgramSize();
+  return regex;
 }
 
 }  // namespace korvel::dsl

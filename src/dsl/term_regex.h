@@ -15,12 +15,23 @@
 
 namespace korvel::dsl {
 
-// The most memory that a compiled pattern may take.
+// The most memory that a compiled pattern may take, and all patterns of a query together.
 inline constexpr int64_t REGEX_BYTES_MAX = 10'485'760;
+
+using CompiledRegex = std::expected<std::unique_ptr<re2::RE2>, std::string>;
 
 // Test a term with re2::RE2::PartialMatch: the expression is anchored itself. The error is one line
 // that says what is wrong with the pattern.
-std::expected<std::unique_ptr<re2::RE2>, std::string> compile_term_regex(std::string_view source,
-                                                                         bool case_insensitive);
+CompiledRegex compile_term_regex(std::string_view source, bool case_insensitive);
+
+// Compiles the patterns of one query. A pattern of ten bytes, such as \pL{400}, can take half a
+// second, so a query may not have many of that kind.
+class QueryRegexCompiler {
+ public:
+  CompiledRegex compile(std::string_view source, bool case_insensitive);
+
+ private:
+  int64_t instructions_ = 0;
+};
 
 }  // namespace korvel::dsl

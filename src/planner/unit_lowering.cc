@@ -178,7 +178,7 @@ class UnitLowering {
     std::vector<std::string>& terms = at->second;
     if (!added) return &terms;
 
-    const auto compiled = dsl::compile_term_regex(regex.source, regex.case_insensitive);
+    const auto compiled = regexes_.compile(regex.source, regex.case_insensitive);
     if (!compiled) return std::unexpected(LowerError::BadRegex{regex.source, compiled.error()});
     uint64_t count = 0;
     KORVEL_TRY_VOID(visit_matching_terms(unit_, **compiled, [&](std::string_view term) {
@@ -249,6 +249,7 @@ class UnitLowering {
 
   const index::UnitReader& unit_;
   CaptureTable captures_;
+  dsl::QueryRegexCompiler regexes_;
   std::map<std::pair<std::string, bool>, std::vector<std::string>> expansions_;
   uint64_t expanded_terms_ = 0;
   std::shared_ptr<PositionRun> positions_ = std::make_shared<PositionRun>();
