@@ -27,9 +27,10 @@ Result<BaseDescriptor> decode_base_descriptor(std::string_view value) {
 
   BaseDescriptor descriptor;
   bool whole =
-      reader.read_digest(descriptor.digest) && reader.read_be32(descriptor.format_version) &&
+      read_digest(reader, descriptor.digest) && reader.read_be32(descriptor.format_version) &&
       reader.read_be32(descriptor.analyzer_version) && reader.read_be64(descriptor.doc_count);
-  for (base::ContentDigest& root : descriptor.lane_roots) whole = whole && reader.read_digest(root);
+  for (base::ContentDigest& root : descriptor.lane_roots)
+    whole = whole && read_digest(reader, root);
   if (!whole) return reader.truncated();
   KORVEL_TRY_VOID(reader.finish());
   return descriptor;

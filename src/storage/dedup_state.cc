@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "storage/digest_input.h"
 
 namespace korvel::storage {
 namespace {
@@ -23,12 +24,6 @@ void append_record(std::string& out, const DedupRecord& record) {
     base::put_be64(out, version.region_id);
     base::put_be64(out, version.log_position);
   }
-}
-
-void update_u64(base::Blake3& hash, uint64_t value) {
-  char bytes[sizeof(value)];
-  base::store_be64(bytes, value);
-  hash.update({bytes, sizeof(bytes)});
 }
 
 }  // namespace
@@ -79,9 +74,8 @@ base::ContentDigest DedupState::root_with(const Edits& edits,
 
   base::Blake3 hash;
   hash.update(ROOT_DOMAIN);
-  update_u64(hash, namespace_name_.size());
-  hash.update(namespace_name_);
-  update_u64(hash, count);
+  hash_sized(hash, namespace_name_);
+  hash_u64(hash, count);
 
   const std::string_view records = records_;
   size_t done = 0;
@@ -95,10 +89,7 @@ base::ContentDigest DedupState::root_with(const Edits& edits,
   hash.update(records.substr(done));
 
   hash.update(watermark ? std::string_view("\x01", 1) : std::string_view("\x00", 1));
-  if (watermark) {
-    update_u64(hash, watermark->size());
-    hash.update(*watermark);
-  }
+  if (watermark) hash_sized(hash, *watermark);
   return hash.finish();
 }
 

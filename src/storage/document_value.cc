@@ -3,6 +3,7 @@
 #include "base/bytes.h"
 #include "base/utf8.h"
 #include "storage/value_reader.h"
+#include "storage/value_writer.h"
 
 namespace korvel::storage {
 namespace {
@@ -20,11 +21,6 @@ Status read_hlc(ValueReader& reader, std::optional<index::HlcTimestamp>& hlc) {
   hlc.emplace();
   if (!reader.read_be64(hlc->wall_ms) || !reader.read_be32(hlc->logical)) return reader.truncated();
   return {};
-}
-
-void put_string(std::string& out, std::string_view text) {
-  base::put_be32(out, static_cast<uint32_t>(text.size()));
-  out.append(text);
 }
 
 }  // namespace

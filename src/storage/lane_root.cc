@@ -3,18 +3,13 @@
 #include <fmt/format.h>
 
 #include "base/bytes.h"
+#include "storage/digest_input.h"
 
 namespace korvel::storage {
 namespace {
 
 constexpr std::string_view LANE_DOMAIN = "korvel.base.lane.v2";
 constexpr std::string_view DESCRIPTOR_DOMAIN = "korvel.base.descriptor.v2";
-
-void hash_u64(base::Blake3& hash, uint64_t value) {
-  char bytes[sizeof(value)];
-  base::store_be64(bytes, value);
-  hash.update({bytes, sizeof(bytes)});
-}
 
 // What roots and read-back digests begin with.
 void hash_header(base::Blake3& hash, BaseLane lane, uint64_t entry_count) {
@@ -25,10 +20,8 @@ void hash_header(base::Blake3& hash, BaseLane lane, uint64_t entry_count) {
 }
 
 void hash_entry(base::Blake3& hash, std::string_view key_suffix, std::string_view value) {
-  hash_u64(hash, key_suffix.size());
-  hash.update(key_suffix);
-  hash_u64(hash, value.size());
-  hash.update(value);
+  hash_sized(hash, key_suffix);
+  hash_sized(hash, value);
 }
 
 }  // namespace

@@ -96,7 +96,10 @@ class StagedBatch {
                                           .expected = manifest.dedup_root.to_hex(),
                                           .found = root.to_hex()});
     }
-    txn.stage_write(db_.cf().m_meta, keys::manifest_key(region), region_manifest::encode(manifest));
+    const std::string value = region_manifest::encode(manifest);
+    // One beyond the decoders' ceilings would keep the node from starting again.
+    KORVEL_TRY_VOID(region_manifest::decode_v2(value));
+    txn.stage_write(db_.cf().m_meta, keys::manifest_key(region), value);
     return {};
   }
 

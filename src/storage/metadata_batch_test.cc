@@ -215,6 +215,18 @@ TEST_F(MetadataBatchTest, ManifestsOnlyMoveForward) {
             "name");
 }
 
+// A node whose manifest exceeds what decoders accept would not start any more.
+TEST_F(MetadataBatchTest, ManifestsThatCannotBeReadAreNotStored) {
+  ASSERT_TRUE(commit(manifest(1, 1)));
+  RegionManifest unreadable = manifest(2, 1);
+  unreadable.namespaces[1].name.assign(65'537, 'b');
+  unreadable.dedup_root = region_manifest::dedup_root_digest(*db_, unreadable).value();
+  const Status refused = commit(unreadable);
+  ASSERT_FALSE(refused);
+  EXPECT_NE(refused.error().as<StorageError::LimitExceeded>(), nullptr);
+  EXPECT_EQ(region_manifest::load(*db_, REGION).value(), manifest(1, 1));
+}
+
 TEST_F(MetadataBatchTest, ManifestBindsTheDedupStateThatTheBatchLeaves) {
   ASSERT_TRUE(dedup::record_mutation(*db_, "a", record("old", 1)));
   const DedupChanges changes = {

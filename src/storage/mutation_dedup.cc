@@ -6,6 +6,7 @@
 #include "base/result.h"
 #include "base/utf8.h"
 #include "storage/metadata_keys.h"
+#include "storage/range_scan.h"
 
 namespace korvel::storage::dedup {
 namespace {
@@ -66,13 +67,9 @@ Result<DedupRecord> decode_record(std::string_view mutation_id, std::string_view
 Result<std::vector<DedupRecord>> load_records(const StorageDb& db,
                                               std::string_view namespace_name) {
   const std::string prefix = keys::dedup_record_prefix(namespace_name);
-  const std::string end = prefix + '\xFF';
-
-  peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::Snapshot);
-  peladb::DbIterator scan =
-      txn.range(db.cf().m_meta, peladb::Bound::included(prefix), peladb::Bound::excluded(end));
+  peladb::DbIterator scan = scan_range(db, db.cf().m_meta, {prefix, prefix + '\xFF'});
   std::vector<DedupRecord> records;
-  for (scan.seek_to_first(); scan.valid(); scan.next()) {
+  for (; scan.valid(); scan.next()) {
     KORVEL_TRY(record, decode_record(scan.key().substr(prefix.size()), scan.value()));
     records.push_back(std::move(record));
   }

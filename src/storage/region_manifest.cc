@@ -1,7 +1,6 @@
 #include "storage/region_manifest.h"
 
 #include <algorithm>
-#include <cstring>
 #include <functional>
 #include <unordered_set>
 #include <utility>
@@ -12,15 +11,10 @@
 #include "base/result.h"
 #include "base/utf8.h"
 #include "storage/metadata_keys.h"
+#include "storage/value_reader.h"
+#include "storage/value_writer.h"
 
 namespace korvel::storage {
-
-bool ManifestReader::read_digest(base::ContentDigest& out) {
-  std::string_view raw;
-  if (!read_bytes(base::ContentDigest::SIZE, raw)) return false;
-  std::memcpy(out.bytes.data(), raw.data(), raw.size());
-  return true;
-}
 
 Result<std::string_view> ManifestReader::read_string(std::string_view field, uint64_t bytes_max) {
   uint32_t length = 0;
@@ -76,11 +70,6 @@ std::unexpected<StorageError> malformed(std::string_view what) {
       StorageError::Corrupt{fmt::format("v2 region manifest: {}", what)});
 }
 
-void put_string(std::string& out, std::string_view text) {
-  base::put_be32(out, static_cast<uint32_t>(text.size()));
-  out.append(text);
-}
-
 void put_channel_ref(std::string& out, const std::optional<ChannelRef>& ref) {
   base::put_u8(out, ref ? 1 : 0);
   if (!ref) return;
@@ -102,7 +91,7 @@ Result<std::optional<ChannelRef>> read_channel_ref(ManifestReader& reader) {
   }
   ChannelRef ref;
   ref.kind = static_cast<ChannelKind>(kind);
-  if (!reader.read_digest(ref.digest) || !reader.read_be64(ref.count) ||
+  if (!read_digest(reader, ref.digest) || !reader.read_be64(ref.count) ||
       !reader.read_be64(ref.bytes)) {
     return std::unexpected(truncated());
   }
@@ -211,10 +200,10 @@ Result<SegmentRecord> decode_segment_record(ManifestReader& reader, const Decode
   KORVEL_TRY_ASSIGN(record.segment.namespace_name,
                     reader.read_string("segment namespace", limits.max_string_bytes));
   bool whole = reader.read_be64(record.segment.cluster_key) &&
-               reader.read_be64(record.segment.segment) && reader.read_digest(record.base_digest) &&
-               reader.read_be32(record.format_version) &&
+               reader.read_be64(record.segment.segment) &&
+               read_digest(reader, record.base_digest) && reader.read_be32(record.format_version) &&
                reader.read_be32(record.analyzer_version) && reader.read_be64(record.doc_count);
-  for (base::ContentDigest& root : record.lane_roots) whole = whole && reader.read_digest(root);
+  for (base::ContentDigest& root : record.lane_roots) whole = whole && read_digest(reader, root);
   if (!whole) return std::unexpected(truncated());
   KORVEL_TRY_ASSIGN(record.impact, read_channel_ref(reader));
   KORVEL_TRY_ASSIGN(record.vector, read_channel_ref(reader));
@@ -306,7 +295,7 @@ Result<RegionManifest> decode_v2(std::string_view bytes, const DecodeLimits& lim
     KORVEL_TRY(entry, read_namespace(reader, limits));
     manifest.namespaces.push_back(std::move(entry));
   }
-  if (!reader.read_digest(manifest.dedup_root)) return std::unexpected(truncated());
+  if (!read_digest(reader, manifest.dedup_root)) return std::unexpected(truncated());
   if (!reader.at_end()) return malformed("trailing bytes after the manifest payload");
   KORVEL_TRY_VOID(validate(manifest));
   return manifest;

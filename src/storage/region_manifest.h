@@ -43,7 +43,6 @@ class ManifestReader : public base::ByteReader {
  public:
   using base::ByteReader::ByteReader;
 
-  [[nodiscard]] bool read_digest(base::ContentDigest& out);
   // A length and that many bytes of UTF-8; a view into the input. `field` is a literal.
   Result<std::string_view> read_string(std::string_view field, uint64_t bytes_max);
   // A count of elements, for each of which there are at least `element_bytes_min` bytes left.

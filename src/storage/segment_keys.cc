@@ -99,6 +99,10 @@ std::string segment_prefix_end(const SegmentRef& ref) {
   return end;
 }
 
+Range segment_range(const SegmentRef& ref) {
+  return {segment_prefix(ref), segment_prefix_end(ref)};
+}
+
 std::string head_key(const SegmentPrefix& segment) { return tagged(segment, tag::HEAD); }
 
 std::string id_key(const SegmentPrefix& segment, uint32_t id) {

@@ -51,6 +51,14 @@ std::string segment_prefix(const SegmentRef& ref);
 // Above every key of the segment and not above those of the next.
 std::string segment_prefix_end(const SegmentRef& ref);
 
+// From `start`, included, to `end`, excluded.
+struct Range {
+  std::string start;
+  std::string end;
+};
+// All keys of the segment in a column family.
+Range segment_range(const SegmentRef& ref);
+
 // What the builders below take: a SegmentRef will do, but who builds many keys of one segment keeps
 // its prefix.
 class SegmentPrefix {
@@ -61,12 +69,6 @@ class SegmentPrefix {
 
  private:
   std::string bytes_;
-};
-
-// From `start`, included, to `end`, excluded.
-struct Range {
-  std::string start;
-  std::string end;
 };
 
 std::string head_key(const SegmentPrefix& segment);

@@ -4,6 +4,7 @@
 
 #include "base/result.h"
 #include "storage/metadata_keys.h"
+#include "storage/range_scan.h"
 #include "storage/region_manifest.h"
 
 namespace korvel::storage::writer {
@@ -34,14 +35,14 @@ Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segm
 
 Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment) {
   KORVEL_TRY(legacy, scan_meta_prefix(db, keys::REGION_MANIFEST_V1));
-  for (const std::string& value : legacy) {
+  for (const auto& [key, value] : legacy) {
     KORVEL_TRY(manifest, region_manifest::decode_v1(value));
     for (const region_manifest::LegacyNamespace& entry : manifest.namespaces) {
       if (std::ranges::find(entry.segments, segment) != entry.segments.end()) return true;
     }
   }
   KORVEL_TRY(current, scan_meta_prefix(db, keys::REGION_MANIFEST_V2));
-  for (const std::string& value : current) {
+  for (const auto& [key, value] : current) {
     KORVEL_TRY(manifest, region_manifest::decode_v2(value));
     for (const ManifestNamespace& entry : manifest.namespaces) {
       if (std::ranges::find(entry.segments, segment, &SegmentRecord::segment) !=
@@ -53,16 +54,16 @@ Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& seg
   return false;
 }
 
-Result<std::vector<std::string>> scan_meta_prefix(const StorageDb& db, std::string_view prefix) {
-  std::string end(prefix);
-  ++end.back();
-  peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::Snapshot);
-  peladb::DbIterator scan =
-      txn.range(db.cf().m_meta, peladb::Bound::included(prefix), peladb::Bound::excluded(end));
-  std::vector<std::string> values;
-  for (scan.seek_to_first(); scan.valid(); scan.next()) values.emplace_back(scan.value());
+Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::string_view prefix) {
+  keys::Range range{std::string(prefix), std::string(prefix)};
+  ++range.end.back();
+  peladb::DbIterator scan = scan_range(db, db.cf().m_meta, range);
+  std::vector<MetaRecord> records;
+  for (; scan.valid(); scan.next()) {
+    records.push_back({std::string(scan.key()), std::string(scan.value())});
+  }
   KORVEL_TRY_VOID(check_scan_complete(scan.status()));
-  return values;
+  return records;
 }
 
 }  // namespace korvel::storage::writer

@@ -30,7 +30,11 @@ Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segm
 // manifest that can't be read is an error, for it might.
 Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment);
 
-// The values of all keys in m_meta that begin with `prefix`, in key order.
-Result<std::vector<std::string>> scan_meta_prefix(const StorageDb& db, std::string_view prefix);
+struct MetaRecord {
+  std::string key;
+  std::string value;
+};
+// All records in m_meta whose keys begin with `prefix`, in key order. Its last byte is not 0xFF.
+Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::string_view prefix);
 
 }  // namespace korvel::storage::writer

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "storage/segment_ref.h"
+
 namespace korvel::storage {
 namespace {
 
@@ -91,6 +93,12 @@ struct MessageOf {
 }  // namespace
 
 std::string StorageError::message() const { return std::visit(MessageOf{}, *failure_); }
+
+std::unexpected<StorageError> corrupt_segment(const SegmentRef& segment, std::string_view lane,
+                                              std::string_view invariant) {
+  return std::unexpected<StorageError>(StorageError::CorruptSegment{
+      .segment = segment.to_path_string(), .lane = lane, .invariant = invariant});
+}
 
 Status check_scan_complete(const std::optional<peladb::DbError>& status) {
   if (!status) return {};

@@ -32,6 +32,8 @@ inline constexpr bool IS_ALTERNATIVE<T, std::variant<Alternatives...>> =
     (std::is_same_v<T, Alternatives> || ...);
 }  // namespace detail
 
+struct SegmentRef;
+
 class StorageError {
  public:
   // Members of type std::string_view are literals of the place that raises the error. `segment` is
@@ -153,6 +155,10 @@ class StorageError {
 template <typename T>
 using Result = std::expected<T, StorageError>;
 using Status = Result<void>;
+
+// A CorruptSegment to return: which lane of the segment breaks which rule. Both texts are literals.
+std::unexpected<StorageError> corrupt_segment(const SegmentRef& segment, std::string_view lane,
+                                              std::string_view invariant);
 
 // For the end of a scan: an iterator that stopped on a read error must never pass for one that
 // reached the end of its range. Call it with DbIterator::status() after every scan loop.

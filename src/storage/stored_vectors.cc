@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "storage/range_scan.h"
 
 namespace korvel::storage {
 namespace {
@@ -13,8 +14,7 @@ namespace {
 constexpr std::string_view NOT_FINITE = "record contains a non-finite float";
 
 std::unexpected<StorageError> damaged(const SegmentRef& segment, std::string_view invariant) {
-  return std::unexpected<StorageError>(StorageError::CorruptSegment{
-      .segment = segment.to_path_string(), .lane = "v_vec", .invariant = invariant});
+  return corrupt_segment(segment, "v_vec", invariant);
 }
 
 bool all_finite(std::span<const float> values) {
@@ -32,9 +32,8 @@ Result<vector::VectorSet> scan_vector_records(peladb::Txn& txn, const StorageDb&
                                               const VectorSummary& summary,
                                               std::string* raw_values) {
   vector::VectorSet records(summary.dimension);
-  peladb::DbIterator scan = txn.range(db.cf().v_vec, peladb::Bound::included(range.start),
-                                      peladb::Bound::excluded(range.end));
-  for (scan.seek_to_first(); scan.valid(); scan.next()) {
+  peladb::DbIterator scan = scan_range(txn, db.cf().v_vec, range);
+  for (; scan.valid(); scan.next()) {
     const std::string_view key = scan.key();
     const uint32_t slot = base::load_be32(key.data() + key.size() - sizeof(slot));
     if (slot >= summary.record_count)

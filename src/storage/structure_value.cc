@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "storage/value_reader.h"
+#include "storage/value_writer.h"
 
 namespace korvel::storage {
 namespace {
@@ -54,8 +55,7 @@ void put_structures(std::string& out, std::span<const index::StructureSpan> span
     put_range(out, span.body);
     base::put_u8(out, span.parent ? PRESENT : 0);
     if (span.parent) base::put_be32(out, *span.parent);
-    base::put_be32(out, static_cast<uint32_t>(span.label.size()));
-    out.append(span.label);
+    put_string(out, span.label);
   }
 }
 

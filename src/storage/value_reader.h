@@ -20,6 +20,14 @@
 
 namespace korvel::storage {
 
+// False when fewer bytes are left.
+[[nodiscard]] inline bool read_digest(base::ByteReader& reader, base::ContentDigest& out) {
+  std::string_view raw;
+  if (!reader.read_bytes(base::ContentDigest::SIZE, raw)) return false;
+  std::memcpy(out.bytes.data(), raw.data(), raw.size());
+  return true;
+}
+
 class ValueReader : public base::ByteReader {
  public:
   // `lane` is a literal and names the value in errors.
@@ -37,13 +45,6 @@ class ValueReader : public base::ByteReader {
   // A count above `limit` is refused before the bytes behind it are looked at; after it there is
   // room for that many entries of `entry_bytes_min` each.
   Result<uint32_t> read_count(std::string_view field, uint64_t limit, uint64_t entry_bytes_min);
-
-  [[nodiscard]] bool read_digest(base::ContentDigest& out) {
-    std::string_view raw;
-    if (!read_bytes(base::ContentDigest::SIZE, raw)) return false;
-    std::memcpy(out.bytes.data(), raw.data(), raw.size());
-    return true;
-  }
 
   // A length and that many bytes of UTF-8; a view into the value.
   Result<std::string_view> read_string();

@@ -1,13 +1,23 @@
-// For encoders of values that write many small fields at once.
+// For encoders of stored values.
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
+#include <string_view>
+
+#include "base/bytes.h"
 
 namespace korvel::storage {
 
-// Makes `out` longer by `bytes`, all zero, and returns where they begin; valid until `out` grows
-// again.
+// What ValueReader::read_string() reads.
+inline void put_string(std::string& out, std::string_view text) {
+  base::put_be32(out, static_cast<uint32_t>(text.size()));
+  out.append(text);
+}
+
+// For many small fields at once: makes `out` longer by `bytes`, all zero, and returns where they
+// begin; valid until `out` grows again.
 inline char* extend(std::string& out, size_t bytes) {
   const size_t start = out.size();
   out.resize(start + bytes);

@@ -173,7 +173,7 @@ Result<LeafDirectory> decode_leaf_directory(std::string_view value, const Decode
   directory.leaves.resize(count);
   for (uint32_t i = 0; i < count; ++i) {
     auto& [leaf, digest] = directory.leaves[i];
-    if (!reader.read_be32(leaf) || !reader.read_digest(digest)) return reader.truncated();
+    if (!reader.read_be32(leaf) || !read_digest(reader, digest)) return reader.truncated();
     if (i > 0 && leaf <= directory.leaves[i - 1].first)
       return reader.malformed("directory leaf ids are not strictly ascending");
   }
