@@ -9,6 +9,7 @@
 
 #include "index/analyzer.h"
 #include "index/index_segment.h"
+#include "index/proximity_scorer.h"
 #include "index/score.h"
 #include "index/structure_index.h"
 #include "index/unit_reader.h"
@@ -92,6 +93,8 @@ BENCHMARK(build_segment)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
+enum Scoring { WHOLE, BY_SECTION, BY_SECTION_KEEPING_THE_SCORER };
+
 // Three frequent words over documents of 16 KiB; items are documents.
 void score_documents(benchmark::State& state) {
   std::vector<IndexDocument> docs(256);
@@ -106,19 +109,26 @@ void score_documents(benchmark::State& state) {
                     .avg_doc_len = 2500,
                     .avg_passage_len = 600,
                     .dfs = {{terms[0], 200}, {terms[1], 150}, {terms[2], 100}}};
-  const bool by_section = state.range(0) != 0;
+  const auto scoring = static_cast<Scoring>(state.range(0));
+  ProximityScorer scorer = ProximityScorer::create(terms, stats, {}).value();
   uint32_t docno = 0;
   for (auto _ : state) {
-    if (by_section) {
+    if (scoring == WHOLE) {
+      benchmark::DoNotOptimize(score::bm25(unit, docno, terms, stats, {}));
+    } else if (scoring == BY_SECTION) {
       benchmark::DoNotOptimize(score::bm25pff(unit, docno, terms, stats, {}));
     } else {
-      benchmark::DoNotOptimize(score::bm25(unit, docno, terms, stats, {}));
+      std::vector<uint32_t> unused;
+      const std::span<const uint32_t> positions[] = {*unit.positions(terms[0], docno, unused),
+                                                     *unit.positions(terms[1], docno, unused),
+                                                     *unit.positions(terms[2], docno, unused)};
+      benchmark::DoNotOptimize(scorer.score(unit, docno, positions));
     }
     docno = (docno + 1) % unit.doc_count();
   }
   state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(score_documents)->ArgName("by_section")->Arg(0)->Arg(1);
+BENCHMARK(score_documents)->ArgName("scoring")->DenseRange(WHOLE, BY_SECTION_KEEPING_THE_SCORER);
 
 }  // namespace
 }  // namespace korvel::index

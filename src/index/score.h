@@ -108,7 +108,8 @@ std::expected<double, IndexError> bm25_with_tfs(const UnitReader& unit, uint32_t
                                                 std::span<const uint32_t> tfs,
                                                 const PinnedStats& stats, const Bm25Params& params);
 
-// The sections in which a query term occurs, best first.
+// The sections in which a query term occurs, best first. Who scores many documents of one query
+// keeps a ProximityScorer instead.
 std::expected<std::vector<ScoredSection>, IndexError> bm25pff(const UnitReader& unit,
                                                               uint32_t docno,
                                                               std::span<const std::string> terms,

@@ -1,0 +1,69 @@
+// Scores the sections of documents by the proximity variant of BM25, in which an occurrence counts
+// for more when other query terms stand close to it. What depends on the query only is looked up
+// once, and a document costs no allocation: whoever scores many keeps one scorer.
+//
+// Threads: a scorer belongs to one thread.
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "index/score.h"
+
+namespace korvel::index {
+
+class ProximityScorer {
+ public:
+  // Fails when a term has no statistics.
+  static std::expected<ProximityScorer, IndexError> create(std::span<const std::string> terms,
+                                                           const PinnedStats& stats,
+                                                           const PffParams& params);
+
+  // The document's sections in which a term occurs, best first; valid until the next call.
+  // `positions` are the document's, one list a term in the order of the terms.
+  std::expected<std::span<const ScoredSection>, IndexError> score(const UnitReader& unit,
+                                                                  uint32_t docno,
+                                                                  score::TermPositions positions);
+
+ private:
+  using Positions = std::span<const uint32_t>;
+
+  struct Term {
+    Positions in_document;
+    Positions in_section;
+    double idf;
+    bool common;  // counts by its plain frequency and is nobody's partner
+  };
+  struct Partner {
+    Positions positions;
+    size_t next = 0;  // the first position at or after the occurrence looked at
+  };
+
+  ProximityScorer(const PffParams& params, double average_length)
+      : params_(params), average_length_(average_length) {}
+
+  std::optional<double> score_section(uint32_t index);
+  void collect_headings(uint32_t index);
+  bool occurs_in_headings(const Term& term) const;
+  double adjusted_frequency(size_t index);
+  double credit_of_distance(uint32_t distance) const;
+  std::optional<PositionRange> sentence_of(uint32_t position) const;
+
+  PffParams params_;
+  double average_length_;
+  std::vector<Term> terms_;
+
+  // Of the current document and section:
+  std::vector<StructureSpan> span_buffer_;
+  std::span<const StructureSpan> spans_;
+  std::vector<PositionRange> sentences_;  // only when sharing one earns a credit
+  std::vector<PositionRange> headings_;
+  std::vector<Partner> partners_;
+  std::vector<ScoredSection> sections_;
+};
+
+}  // namespace korvel::index
