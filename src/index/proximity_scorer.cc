@@ -60,6 +60,7 @@ std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score
 
   sections_.clear();
   for (uint32_t i = 0; i < spans_.size(); ++i) {
+    if (!spans_[i].is(StructureKind::Section)) continue;
     if (const auto score = score_section(i)) {
       sections_.push_back({{}, *score, i, spans_[i].body->first, spans_[i].body->last});
     }
@@ -72,12 +73,10 @@ std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score
   return sections_;
 }
 
-// Nothing when the span is no section or holds none of the terms.
+// Nothing when the section holds none of the terms.
 std::optional<double> ProximityScorer::score_section(uint32_t index) {
   const StructureSpan& span = spans_[index];
-  if (!span.is(StructureKind::Section) || !span.body || span.body->length() == 0) {
-    return std::nullopt;
-  }
+  if (!span.body || span.body->length() == 0) return std::nullopt;
   bool matches = false;
   for (Term& term : terms_) {
     term.in_section = within(term.in_document, *span.body);
