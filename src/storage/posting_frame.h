@@ -43,6 +43,18 @@ class PostingFrame {
   index::LargeArray frequencies_;
 };
 
+// What else is known of a stored frame.
+struct FrameBounds {
+  uint32_t key_docno;  // in its key, which names the last posting
+  uint32_t docno_min;  // above the frame before it
+  uint32_t doc_count;  // of the segment
+};
+// The first rule that the postings of a frame break, empty when they keep all. Readers search by
+// docno and use it as an index, so they check what they decode.
+std::string_view broken_frame_rule(std::span<const uint32_t> docnos,
+                                   std::span<const uint32_t> frequencies,
+                                   const FrameBounds& bounds);
+
 // Appends the value of a frame; the spans are of one length.
 void put_posting_frame(std::string& out, std::span<const uint32_t> docnos,
                        std::span<const uint32_t> frequencies);

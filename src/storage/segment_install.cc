@@ -22,12 +22,6 @@
 namespace korvel::storage {
 namespace {
 
-std::unexpected<StorageError> corrupt(const SegmentRef& segment, std::string_view lane,
-                                      std::string_view invariant) {
-  return std::unexpected<StorageError>(StorageError::CorruptSegment{
-      .segment = segment.to_path_string(), .lane = lane, .invariant = invariant});
-}
-
 std::unexpected<StorageError> slot_collision(const SegmentRef& segment,
                                              const base::ContentDigest& expected,
                                              const base::ContentDigest& found) {
@@ -101,7 +95,7 @@ class Installation {
     }
     KORVEL_TRY(is_listed, writer::slot_in_region_manifests(db_, segment_));
     if (is_listed) {
-      return corrupt(segment_, "base", "manifest-referenced slot holds an incomplete base");
+      return corrupt_segment(segment_, "base", "manifest-referenced slot holds an incomplete base");
     }
     KORVEL_TRY_VOID(purge_slot_lanes(db_, segment_));
     return false;
@@ -114,8 +108,8 @@ class Installation {
         return slot_collision(segment_, base_.descriptor.digest, *content);
       }
     }
-    return corrupt(segment_, "base",
-                   "occupied slot is neither a v2 replay nor a self-consistent v1 segment");
+    return corrupt_segment(segment_, "base",
+                           "occupied slot is neither a v2 replay nor a self-consistent v1 segment");
   }
 
   Result<base::ContentDigest> occupant_content() {
@@ -178,12 +172,12 @@ class Installation {
       const auto lane = static_cast<BaseLane>(i);
       KORVEL_TRY(stored, read_back_lane(db_, segment_, lane));
       if (stored.entry_count != base_.lanes[i].size()) {
-        return corrupt(segment_, to_string(lane),
-                       "materialized key count differs from the prepared lane");
+        return corrupt_segment(segment_, to_string(lane),
+                               "materialized key count differs from the prepared lane");
       }
       if (stored.read_back_digest != read_back_digest(lane, base_.lanes[i])) {
-        return corrupt(segment_, to_string(lane),
-                       "materialized lane root differs from the prepared root");
+        return corrupt_segment(segment_, to_string(lane),
+                               "materialized lane root differs from the prepared root");
       }
       result.keys_written += stored.entry_count;
       result.value_bytes += stored.value_bytes;

@@ -7,6 +7,7 @@
 #include "storage/document_value.h"
 #include "storage/field_bitmaps.h"
 #include "storage/primary_key_map.h"
+#include "storage/range_scan.h"
 #include "storage/segment_markers.h"
 #include "storage/structure_value.h"
 
@@ -131,19 +132,9 @@ Result<std::optional<Roaring>> SegmentReader::field_bitmap(
   return documents ? std::move(documents) : Roaring();
 }
 
-peladb::DbIterator SegmentReader::scan_lane(const peladb::ColumnFamilyRef& family) const {
-  peladb::DbIterator scan = db_.engine()
-                                .begin_txn(peladb::IsolationLevel::Snapshot)
-                                .range(family, peladb::Bound::included(key_prefix_.bytes()),
-                                       peladb::Bound::excluded(keys::segment_prefix_end(segment_)));
-  scan.seek_to_first();
-  return scan;
-}
-
 std::unexpected<StorageError> SegmentReader::corrupt(BaseLane lane,
                                                      std::string_view invariant) const {
-  return std::unexpected<StorageError>(StorageError::CorruptSegment{
-      .segment = segment_.to_path_string(), .lane = to_string(lane), .invariant = invariant});
+  return corrupt_segment(segment_, to_string(lane), invariant);
 }
 
 Result<uint32_t> SegmentReader::docno_of_key(BaseLane lane, std::string_view key) const {
@@ -157,7 +148,7 @@ Result<uint32_t> SegmentReader::docno_of_key(BaseLane lane, std::string_view key
 Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const {
   std::vector<index::StoredDocument> documents;
   documents.reserve(doc_count());
-  peladb::DbIterator scan = scan_lane(db_.cf().d_doc);
+  peladb::DbIterator scan = scan_range(db_, db_.cf().d_doc, keys::segment_range(segment_));
   for (; scan.valid(); scan.next()) {
     KORVEL_TRY(docno, docno_of_key(BaseLane::Documents, scan.key()));
     if (docno != documents.size()) {
@@ -176,7 +167,7 @@ Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const
 
 Result<std::vector<std::vector<index::StructureSpan>>> SegmentReader::scan_structures() const {
   std::vector<std::vector<index::StructureSpan>> documents(doc_count());
-  peladb::DbIterator scan = scan_lane(db_.cf().s_struct);
+  peladb::DbIterator scan = scan_range(db_, db_.cf().s_struct, keys::segment_range(segment_));
   for (; scan.valid(); scan.next()) {
     KORVEL_TRY(docno, docno_of_key(BaseLane::Structures, scan.key()));
     if (docno >= documents.size()) {

@@ -126,8 +126,6 @@ class SegmentReader final : public index::UnitReader {
 
   Status read_document(uint32_t docno, std::string& value) const;
   Result<std::string> elided_text(uint32_t docno) const;
-  // Over all of the segment's keys, on the first one.
-  peladb::DbIterator scan_lane(const peladb::ColumnFamilyRef& family) const;
   Result<uint32_t> docno_of_key(BaseLane lane, std::string_view key) const;
 
   // What is known of the term, its id at least; none when the segment lacks it.

@@ -7,6 +7,7 @@
 #include "base/result.h"
 #include "base/utf8.h"
 #include "storage/pass_values.h"
+#include "storage/range_scan.h"
 #include "storage/segment_reader.h"
 #include "storage/segment_statistics.h"
 #include "storage/stored_postings_cursor.h"
@@ -188,13 +189,10 @@ std::expected<void, IndexError> SegmentReader::visit_terms(
     std::string_view from, base::FunctionRef<bool(std::string_view)> visit) const {
   const auto read = [&]() -> Status {
     const size_t term_at = key_prefix_.bytes().size() + 1;
-    peladb::DbIterator scan =
-        db_.engine()
-            .begin_txn(peladb::IsolationLevel::Snapshot)
-            .range(db_.cf().t_post,
-                   peladb::Bound::included(keys::dictionary_key(key_prefix_, from)),
-                   peladb::Bound::excluded(keys::dictionary_range(key_prefix_).end));
-    for (scan.seek_to_first(); scan.valid(); scan.next()) {
+    peladb::DbIterator scan = scan_range(
+        db_, db_.cf().t_post,
+        {keys::dictionary_key(key_prefix_, from), keys::dictionary_range(key_prefix_).end});
+    for (; scan.valid(); scan.next()) {
       const std::string_view term = scan.key().substr(term_at);
       if (!base::is_valid_utf8(term)) {
         return std::unexpected<StorageError>(StorageError::ValueDecode{

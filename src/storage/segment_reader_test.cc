@@ -365,16 +365,18 @@ TEST_F(SegmentReaderTest, NamesDamage) {
   const auto& t_pos = db_->cf().t_pos;
   const Case cases[] = {
       {t_post, frame_key, frame.substr(0, 100), "truncated", "truncated"},
-      {t_post, frame_key, with_word(frame, 3, docnos[0]), "not strictly ascending", ""},
-      {t_post, frame_key, with_word(frame, 2, 0), "frame term frequency is zero", ""},
+      {t_post, frame_key, with_word(frame, 3, docnos[0]), "not strictly ascending",
+       "not strictly ascending"},
+      {t_post, frame_key, with_word(frame, 2, 0), "frame term frequency is zero",
+       "frame term frequency is zero"},
       {t_post, frame_key, with_word(frame, 2 * POSTINGS_PER_FRAME - 1, DOCUMENTS),
-       "frame docno beyond the document count", ""},
+       "frame docno beyond the document count", "frame docno beyond the document count"},
       {t_post, frame_key, "", "", "a posting frame has no position lane at the same key"},
       {t_pos, positions_key, "", "not found",
        "a posting frame has no position lane at the same key"},
       {t_pos, positions_key, positions + "x", "trailing bytes", "trailing bytes"},
       {t_pos, positions_key, with_word(positions, 1, first_count - 1),
-       "position count does not match the frame's term frequency", ""},
+       "position count does not match the frame's term frequency", "truncated"},
       {t_pos, positions_key, with_word(positions, 2, 1'000'000), "positions are not sorted", ""},
   };
   for (const Case& damage : cases) {

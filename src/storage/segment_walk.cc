@@ -9,6 +9,7 @@
 #include "base/bytes.h"
 #include "base/result.h"
 #include "base/utf8.h"
+#include "storage/range_scan.h"
 #include "storage/segment_keys.h"
 #include "storage/segment_statistics.h"
 
@@ -17,14 +18,6 @@ namespace {
 
 // What the keys of frames and of their positions end with: the term's id and the last docno.
 constexpr size_t FRAME_ADDRESS_BYTES = 2 * sizeof(uint32_t);
-
-peladb::DbIterator start_scan(peladb::Txn& txn, const peladb::ColumnFamilyRef& family,
-                              const keys::Range& range) {
-  peladb::DbIterator scan =
-      txn.range(family, peladb::Bound::included(range.start), peladb::Bound::excluded(range.end));
-  scan.seek_to_first();
-  return scan;
-}
 
 peladb::Txn begin_snapshot(const SegmentReader& segment) {
   return segment.db().engine().begin_txn(peladb::IsolationLevel::Snapshot);
@@ -45,7 +38,7 @@ DictionaryScan::DictionaryScan(const SegmentReader& segment, peladb::Txn& txn,
                                std::string_view name)
     : segment_(segment),
       name_(name),
-      terms_(start_scan(txn, segment.db().cf().t_post,
+      terms_(scan_range(txn, segment.db().cf().t_post,
                         keys::dictionary_range(segment.key_prefix()))) {}
 
 Result<std::optional<DictionaryScan::Entry>> DictionaryScan::next() {
@@ -71,10 +64,9 @@ TermWalk::TermWalk(const SegmentReader& segment)
     : segment_(segment),
       txn_(begin_snapshot(segment)),
       dictionary_(segment, txn_, "postings cursor dictionary scan"),
-      frames_(start_scan(txn_, segment.db().cf().t_post, keys::id_range(segment.key_prefix()))),
-      position_frames_(start_scan(txn_, segment.db().cf().t_pos,
-                                  {.start = segment.key_prefix().bytes(),
-                                   .end = keys::segment_prefix_end(segment.segment())})) {}
+      frames_(scan_range(txn_, segment.db().cf().t_post, keys::id_range(segment.key_prefix()))),
+      position_frames_(
+          scan_range(txn_, segment.db().cf().t_pos, keys::segment_range(segment.segment()))) {}
 
 Result<std::optional<TermWalk::Term>> TermWalk::next() {
   if (finished_) return std::nullopt;
@@ -132,6 +124,7 @@ Status TermWalk::append_frame(std::string_view address) {
     return std::unexpected<StorageError>(StorageError::ValueDecode{
         .cf = "t_pos", .what = "position lane length does not match its frame"});
   }
+  KORVEL_TRY_VOID(check_frame(postings_before, base::load_be32(address.data() + sizeof(uint32_t))));
 
   const auto positions = frame_positions_.positions();
   const uint64_t total = uint64_t{positions_.size()} + positions.size();
@@ -145,6 +138,26 @@ Status TermWalk::append_frame(std::string_view address) {
     offsets_.push_back(first + frame_positions_.offsets()[i]);
   }
   positions_.insert(positions_.end(), positions.begin(), positions.end());
+  return {};
+}
+
+Status TermWalk::check_frame(size_t begin, uint32_t key_docno) const {
+  const auto docnos = postings_.docnos();
+  const auto frequencies = postings_.frequencies().subspan(begin);
+  const std::string_view broken =
+      broken_frame_rule(docnos.subspan(begin), frequencies,
+                        {.key_docno = key_docno,
+                         .docno_min = begin == 0 ? 0 : docnos[begin - 1] + 1,
+                         .doc_count = segment_.doc_count()});
+  if (!broken.empty()) return segment_.corrupt(BaseLane::Postings, broken);
+
+  const auto offsets = frame_positions_.offsets();
+  for (size_t i = 0; i < frequencies.size(); ++i) {
+    if (offsets[i + 1] - offsets[i] != frequencies[i]) {
+      return segment_.corrupt(BaseLane::Positions,
+                              "position count does not match the frame's term frequency");
+    }
+  }
   return {};
 }
 
@@ -175,7 +188,7 @@ DocumentFrequencyWalk::DocumentFrequencyWalk(const SegmentReader& segment)
       txn_(begin_snapshot(segment)),
       dictionary_(segment, txn_, "dictionary scan"),
       frequencies_(
-          start_scan(txn_, segment.db().cf().t_stat, keys::id_range(segment.key_prefix()))) {}
+          scan_range(txn_, segment.db().cf().t_stat, keys::id_range(segment.key_prefix()))) {}
 
 Result<std::optional<DocumentFrequencyWalk::Term>> DocumentFrequencyWalk::next() {
   if (finished_) return std::nullopt;

@@ -57,6 +57,8 @@ class TermWalk {
   Result<std::optional<Term>> read_term();
   // `address` is the term id and docno in the frame's key.
   Status append_frame(std::string_view address);
+  // The frame whose postings begin at `begin`, with its positions. Merges use docnos as indexes.
+  Status check_frame(size_t begin, uint32_t key_docno) const;
   std::unexpected<StorageError> positions_ended() const;
   Status check_end();
 

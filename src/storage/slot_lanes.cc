@@ -8,6 +8,7 @@
 #include "base/function_ref.h"
 #include "base/result.h"
 #include "storage/lane_root.h"
+#include "storage/range_scan.h"
 #include "storage/segment_keys.h"
 
 namespace korvel::storage {
@@ -17,13 +18,7 @@ namespace {
 constexpr size_t KEYS_PER_PURGE = 16'384;
 
 peladb::DbIterator scan_slot(const StorageDb& db, const SegmentRef& segment, BaseLane lane) {
-  peladb::DbIterator scan = db.engine()
-                                .begin_txn(peladb::IsolationLevel::Snapshot)
-                                .range(db.data_cf(to_string(lane)),
-                                       peladb::Bound::included(keys::segment_prefix(segment)),
-                                       peladb::Bound::excluded(keys::segment_prefix_end(segment)));
-  scan.seek_to_first();
-  return scan;
+  return scan_range(db, db.data_cf(to_string(lane)), keys::segment_range(segment));
 }
 
 // Calls `visit` with every entry until it returns false.
@@ -35,14 +30,11 @@ Status visit_lane(const StorageDb& db, const SegmentRef& segment, BaseLane lane,
     if (!visit({.key_suffix = scan.key().substr(prefix_bytes), .value = scan.value()})) return {};
   }
   if (!scan.status()) return {};
-  const std::string path = segment.to_path_string();
-  fmt::print(stderr, "lane read-back for {} ({}) failed: {}\n", path, to_string(lane),
-             scan.status()->to_string());
-  return std::unexpected<StorageError>(StorageError::CorruptSegment{
-      .segment = path,
-      .lane = to_string(lane),
-      .invariant =
-          "the lane could not be read back completely (reader error, not a data mismatch)"});
+  fmt::print(stderr, "lane read-back for {} ({}) failed: {}\n", segment.to_path_string(),
+             to_string(lane), scan.status()->to_string());
+  return corrupt_segment(
+      segment, to_string(lane),
+      "the lane could not be read back completely (reader error, not a data mismatch)");
 }
 
 Status purge_lane(StorageDb& db, const SegmentRef& segment, BaseLane lane) {

@@ -57,6 +57,9 @@ Result<std::shared_ptr<StorageDb>> StorageDb::open(const StorageDbOptions& optio
   peladb::Options engine_options(options.directory);
   engine_options.partition_fns = {partitioner};
   if (options.max_open_readers) engine_options.max_open_readers = *options.max_open_readers;
+  if (options.max_open_reader_bytes) {
+    engine_options.max_open_reader_bytes = *options.max_open_reader_bytes;
+  }
   if (options.block_cache_mb) {
     engine_options.block_cache_bytes =
         static_cast<int64_t>(saturating_multiply(std::max<uint64_t>(*options.block_cache_mb, 1),

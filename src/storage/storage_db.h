@@ -49,6 +49,7 @@ struct StorageDbOptions {
   // The settings of those names; without a value the engine's default holds. The last two affect
   // only families that are created by this open.
   std::optional<uint64_t> max_open_readers{};
+  std::optional<uint64_t> max_open_reader_bytes{};
   std::optional<uint64_t> block_cache_mb{};
   std::optional<std::string> compression{};
   std::optional<uint64_t> data_block_kib{};

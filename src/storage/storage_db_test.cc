@@ -79,13 +79,18 @@ TEST(StorageDb, CompactsTheTailAndCutsDataByPartition) {
   const base::TempDir directory;
   const auto db = open(directory);
   const std::string document(1000, 'd');
-  for (int i = 0; i < 200; ++i) {
-    ASSERT_TRUE(db->write(db->cf().w_tail, std::to_string(i), document));
-  }
+  // One synced commit each: there are many keys.
+  peladb::Txn writes = db->engine().begin_txn(peladb::IsolationLevel::ReadCommitted);
+  for (int i = 0; i < 200; ++i) writes.stage_write(db->cf().w_tail, std::to_string(i), document);
+  ASSERT_TRUE(writes.commit());
   ASSERT_TRUE(db->compact_tail());
   const uint64_t full = db->disk_usage().table_bytes;
   EXPECT_GT(full, 200'000U);
-  for (int i = 1; i < 200; ++i) ASSERT_TRUE(db->remove(db->cf().w_tail, std::to_string(i)));
+  peladb::Txn removals = db->engine().begin_txn(peladb::IsolationLevel::ReadCommitted);
+  for (int i = 1; i < 200; ++i) {
+    removals.stage_write(db->cf().w_tail, std::to_string(i), {}, 0, /*tombstone=*/true);
+  }
+  ASSERT_TRUE(removals.commit());
   ASSERT_TRUE(db->compact_tail());
   EXPECT_LT(db->disk_usage().table_bytes, full / 10);
   EXPECT_EQ(db->read(db->cf().w_tail, "0").value(), document);

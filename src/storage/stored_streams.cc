@@ -64,22 +64,12 @@ Result<uint32_t> StoredStructureStream::find_instances(uint32_t target) {
                               "a structure block names a docno past the document count");
     }
     KORVEL_TRY_VOID(decode_structures_unlabelled(documents_.value(), spans_));
-    starts_.clear();
-    for (const index::StructureSpan& span : spans_) {
-      const auto& range = span.heading ? span.heading : span.body;
-      if (span.kind == kind_ && range && range->first != algebra::NO_POSITION) {
-        starts_.push_back(range->first);
-      }
-    }
+    index::structure::starts_of(spans_, kind_, starts_);
     if (!starts_.empty()) return docno;
     target = docno + 1;
   }
 }
 
-algebra::WindowList StoredStructureStream::load_windows() {
-  std::ranges::sort(starts_);
-  starts_.erase(std::unique(starts_.begin(), starts_.end()), starts_.end());
-  return {.starts = starts_};
-}
+algebra::WindowList StoredStructureStream::load_windows() { return {.starts = starts_}; }
 
 }  // namespace korvel::storage

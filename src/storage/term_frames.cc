@@ -21,18 +21,6 @@ DocnoScan scan_frames(peladb::Txn& txn, const peladb::ColumnFamilyRef& family, k
   return {txn, family, std::move(range), docno_at};
 }
 
-// Without a branch a value, so that the compiler can test several at once.
-bool ascends_strictly(std::span<const uint32_t> values) {
-  uint32_t descents = 0;
-  for (size_t i = 1; i < values.size(); ++i) descents |= values[i] <= values[i - 1];
-  return descents == 0;
-}
-bool contains_zero(std::span<const uint32_t> values) {
-  uint32_t zeros = 0;
-  for (const uint32_t value : values) zeros |= value == 0;
-  return zeros != 0;
-}
-
 }  // namespace
 
 TermFrames::TermFrames(const SegmentReader& segment, uint32_t term_id)
@@ -43,8 +31,7 @@ TermFrames::TermFrames(const SegmentReader& segment, uint32_t term_id)
                           keys::term_frames_range(segment.key_prefix(), term_id))) {}
 
 Result<bool> TermFrames::seek(uint32_t docno) {
-  const std::optional<uint32_t> last_docno =
-      frame_.empty() ? std::nullopt : std::optional(frame_.docnos().back());
+  const uint32_t docno_min = frame_.empty() ? 0 : frame_.docnos().back() + 1;
   frame_.clear();
   const bool is_next = frames_.advance(docno);
   positions_at_ = is_next && positions_at_ == PositionsAt::Frame ? PositionsAt::FrameBefore
@@ -54,38 +41,18 @@ Result<bool> TermFrames::seek(uint32_t docno) {
     return false;
   }
   ++frames_read_;
-  KORVEL_TRY_VOID(frame_.decode(frames_.value()));
-  if (Status sound = check_frame(last_docno); !sound) {
-    frame_.clear();
-    return std::unexpected(std::move(sound).error());
-  }
-  return true;
-}
-
-// Whoever walks the postings relies on their order; a damaged frame must not pass for one that
-// lacks a document.
-Status TermFrames::check_frame(std::optional<uint32_t> last_docno) const {
   if (!frames_.key_is_whole()) {
     return segment_.corrupt(BaseLane::Postings, "unexpected key shape in the posting lane");
   }
-  if (frame_.empty()) return segment_.corrupt(BaseLane::Postings, "empty posting frame");
-  const auto docnos = frame_.docnos();
-  if (!ascends_strictly(docnos)) {
-    return segment_.corrupt(BaseLane::Postings, "frame docnos are not strictly ascending");
+  KORVEL_TRY_VOID(frame_.decode(frames_.value()));
+  const std::string_view broken = broken_frame_rule(
+      frame_.docnos(), frame_.frequencies(),
+      {.key_docno = frames_.docno(), .docno_min = docno_min, .doc_count = segment_.doc_count()});
+  if (!broken.empty()) {
+    frame_.clear();
+    return segment_.corrupt(BaseLane::Postings, broken);
   }
-  if (docnos.back() >= segment_.doc_count()) {
-    return segment_.corrupt(BaseLane::Postings, "frame docno beyond the document count");
-  }
-  if (contains_zero(frame_.frequencies())) {
-    return segment_.corrupt(BaseLane::Postings, "frame term frequency is zero");
-  }
-  if (docnos.back() != frames_.docno()) {
-    return segment_.corrupt(BaseLane::Postings, "frame key docno differs from its last entry");
-  }
-  if (last_docno && docnos.front() <= *last_docno) {
-    return segment_.corrupt(BaseLane::Postings, "frames of one term overlap");
-  }
-  return {};
+  return true;
 }
 
 Result<TermFrames::Positions> TermFrames::positions(size_t posting) {

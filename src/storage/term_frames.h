@@ -44,7 +44,6 @@ class TermFrames {
   uint64_t frames_read() const { return frames_read_; }
 
  private:
-  Status check_frame(std::optional<uint32_t> last_docno) const;
   Status load_positions();
   Status index_positions(std::string_view value);
 
