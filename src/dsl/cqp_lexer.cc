@@ -9,7 +9,7 @@
 #include "base/result.h"
 #include "base/text.h"
 #include "base/unicode.h"
-#include "base/utf8.h"
+#include "dsl/text_cursor.h"
 
 namespace korvel::dsl::cqp {
 
@@ -20,11 +20,9 @@ using enum CqpTokenKind;
 constexpr std::string_view PUNCTUATION[] = {"[", "]", "{", "}",  "(", ")", "<",
                                             ">", "&", "=", "!=", ":", ",", "|"};
 
-class Scanner {
+class Scanner : public TextCursor {
  public:
-  Scanner(std::string_view query, size_t position) : query_(query), position_(position) {}
-
-  size_t position() const { return position_; }
+  using TextCursor::TextCursor;
 
   // The next token, or none at the end of the text.
   std::expected<std::optional<CqpToken>, ParseError> next() {
@@ -44,13 +42,13 @@ class Scanner {
         break;
     }
     for (size_t kind = 0; kind < std::size(PUNCTUATION); ++kind) {
-      if (PUNCTUATION[kind] == query_.substr(start_, 1)) return token(CqpTokenKind(kind));
+      if (PUNCTUATION[kind] == text_.substr(start_, 1)) return token(CqpTokenKind(kind));
     }
     if (base::is_ascii_digit(*first)) return scan_number();
     if (base::is_alphabetic(*first) || *first == '_') {
       skip_while(
           [](char32_t c) { return base::is_alphanumeric(c) || c == '_' || c == '-' || c == '.'; });
-      return token(Ident, text());
+      return token(Ident, token_text());
     }
     return std::unexpected(ParseError::unexpected_char(*first, span()));
   }
@@ -69,16 +67,16 @@ class Scanner {
   Result scan_string() {
     size_t at = position_;
     while (true) {
-      at = query_.find_first_of("\"\\", at);
+      at = text_.find_first_of("\"\\", at);
       if (at == std::string_view::npos) break;
-      if (query_[at] == '"') {
-        const std::string_view content = query_.substr(position_, at - position_);
+      if (text_[at] == '"') {
+        const std::string_view content = text_.substr(position_, at - position_);
         position_ = at + 1;
         return token(Str, content);
       }
       at += 2;
     }
-    return std::unexpected(ParseError::unclosed("string", {start_, query_.size()}));
+    return std::unexpected(ParseError::unclosed("string", {start_, text_.size()}));
   }
 
   Result scan_flag() {
@@ -88,13 +86,13 @@ class Scanner {
       return std::unexpected(ParseError::expected("a flag letter after '%' (e.g. %c)",
                                                   describe_found(peek()), span()));
     }
-    return token(Flag, text().substr(1));
+    return token(Flag, token_text().substr(1));
   }
 
   Result scan_number() {
     skip_while(base::is_ascii_digit);
     CqpToken number = token(Number);
-    const std::string_view digits = text();
+    const std::string_view digits = token_text();
     const auto [end, fault] =
         std::from_chars(digits.data(), digits.data() + digits.size(), number.number);
     if (fault != std::errc()) {
@@ -104,33 +102,13 @@ class Scanner {
     return number;
   }
 
-  std::optional<char32_t> peek() const {
-    if (position_ == query_.size()) return std::nullopt;
-    const char* at = query_.data() + position_;
-    return base::next_code_point(at, query_.data() + query_.size());
-  }
-
-  // Moves behind the character that peek() shows.
-  void step() {
-    const char* at = query_.data() + position_;
-    base::next_code_point(at, query_.data() + query_.size());
-    position_ = static_cast<size_t>(at - query_.data());
-  }
-
-  template <typename Predicate>
-  void skip_while(Predicate predicate) {
-    for (auto c = peek(); c && predicate(*c); c = peek()) step();
-  }
-
   Span span() const { return {start_, position_}; }
-  std::string_view text() const { return query_.substr(start_, position_ - start_); }
+  std::string_view token_text() const { return text_.substr(start_, position_ - start_); }
   CqpToken token(CqpTokenKind kind, std::string_view text = {}) const {
     return {kind, 0, text, span()};
   }
 
-  std::string_view query_;
-  size_t position_;
-  size_t start_ = 0;
+  size_t start_ = 0;  // of the current token
 };
 
 }  // namespace

@@ -8,9 +8,9 @@
 
 #include "base/result.h"
 #include "base/unicode.h"
-#include "base/utf8.h"
 #include "dsl/parsed_node.h"
 #include "dsl/phrase.h"
+#include "dsl/text_cursor.h"
 
 namespace korvel::dsl::lucene {
 
@@ -34,9 +34,9 @@ struct Clause {
   bool is_explicit = false;  // a prefix chose the occur
 };
 
-class LuceneParser {
+class LuceneParser : TextCursor {
  public:
-  explicit LuceneParser(std::string_view text) : text_(text) {}
+  explicit LuceneParser(std::string_view text) : TextCursor(text) {}
 
   Parsed<QueryNode> parse();
 
@@ -55,17 +55,6 @@ class LuceneParser {
   Parsed<void> check_suffix() const;
   ParsedNode token(std::string_view field, std::string text) const;
 
-  std::optional<char32_t> peek() const {
-    if (position_ == text_.size()) return std::nullopt;
-    const char* at = text_.data() + position_;
-    return base::next_code_point(at, text_.data() + text_.size());
-  }
-  void step() {
-    const char* at = text_.data() + position_;
-    base::next_code_point(at, text_.data() + text_.size());
-    position_ = static_cast<size_t>(at - text_.data());
-  }
-  bool at_end() const { return position_ == text_.size(); }
   bool at(char c) const { return !at_end() && text_[position_] == c; }
   bool take_if(std::string_view characters) {
     if (!text_.substr(position_).starts_with(characters)) return false;
@@ -73,15 +62,11 @@ class LuceneParser {
     return true;
   }
   bool take_keyword(std::string_view keyword);
-  void skip_blanks() {
-    for (auto c = peek(); c && base::is_white_space(*c); c = peek()) step();
-  }
+  void skip_blanks() { skip_while(base::is_white_space); }
 
   Span here() const { return {position_, position_}; }
   Span to_end(size_t start) const { return {start, text_.size()}; }
 
-  std::string_view text_;
-  size_t position_ = 0;
   uint64_t depth_ = 0;          // groups open
   uint64_t outside_nodes_ = 0;  // in the clauses before, at every level around the current place
 };
@@ -264,9 +249,7 @@ Parsed<std::string> LuceneParser::read_bound(size_t opening) {
     return value;
   }
   const size_t start = position_;
-  for (auto c = peek(); c && !base::is_white_space(*c) && *c != ']' && *c != '}'; c = peek()) {
-    step();
-  }
+  skip_while([](char32_t c) { return !base::is_white_space(c) && c != ']' && c != '}'; });
   if (position_ == start) {
     return std::unexpected(ParseError::expected("a range bound (a value or '*')",
                                                 describe_found(peek()),

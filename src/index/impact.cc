@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/assert.h"
+#include "index/bisect.h"
 
 namespace korvel::index {
 
@@ -86,18 +87,10 @@ std::span<const ImpactPosting> ImpactPostings::postings(size_t ordinal) const {
 }
 
 std::span<const ImpactPosting> ImpactPostings::postings(std::string_view term) const {
-  size_t low = 0;
-  size_t high = terms_.size();
-  while (low < high) {
-    const size_t middle = low + (high - low) / 2;
-    if (this->term(middle) < term) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  if (low == terms_.size() || this->term(low) != term) return {};
-  return postings(low);
+  const size_t ordinal =
+      first_where(terms_.size(), [&](size_t at) { return this->term(at) >= term; });
+  if (ordinal == terms_.size() || this->term(ordinal) != term) return {};
+  return postings(ordinal);
 }
 
 std::expected<ImpactLane, IndexError> ImpactLane::from_entries(std::vector<DocVersionId> identities,

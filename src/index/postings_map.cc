@@ -9,6 +9,7 @@
 #include "base/assert.h"
 #include "base/bytes.h"
 #include "base/fork_join.h"
+#include "index/bisect.h"
 
 namespace korvel::index {
 
@@ -37,17 +38,7 @@ algebra::PostingList PostingsMap::postings(size_t ordinal) const {
 }
 
 size_t PostingsMap::lower_bound(std::string_view term) const {
-  size_t low = 0;
-  size_t high = terms_.size();
-  while (low < high) {
-    const size_t middle = low + (high - low) / 2;
-    if (this->term(middle) < term) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  return low;
+  return first_where(terms_.size(), [&](size_t at) { return this->term(at) >= term; });
 }
 
 algebra::PostingList PostingsMap::postings(std::string_view term) const {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/unicode.h"
+#include "index/bisect.h"
 #include "index/structure_index.h"
 
 namespace korvel::index {
@@ -93,21 +94,9 @@ std::optional<PositionRange> tokens_within(const TokenList& tokens, size_t& from
 
 // The same by bisection, for long ranges that overlap one another.
 std::optional<PositionRange> tokens_between(const TokenList& tokens, size_t begin, size_t end) {
-  const auto first_where = [&](auto&& reached) {
-    size_t low = 0;
-    size_t high = tokens.size();
-    while (low < high) {
-      const size_t middle = low + (high - low) / 2;
-      if (reached(middle)) {
-        high = middle;
-      } else {
-        low = middle + 1;
-      }
-    }
-    return low;
-  };
-  const size_t first = first_where([&](size_t i) { return tokens.start(i) >= begin; });
-  const size_t stop = first_where([&](size_t i) { return tokens.end(i) > end; });
+  const size_t first =
+      first_where(tokens.size(), [&](size_t i) { return tokens.start(i) >= begin; });
+  const size_t stop = first_where(tokens.size(), [&](size_t i) { return tokens.end(i) > end; });
   if (stop <= first) return std::nullopt;
   return PositionRange{static_cast<uint32_t>(first + 1), static_cast<uint32_t>(stop)};
 }

@@ -361,6 +361,7 @@ inline void expect_searches_agree(const index::UnitReader& unit,
       const auto starts = stream.windows().starts;
       found[doc] = boolean ? std::set<uint32_t>{1} : std::set(starts.begin(), starts.end());
     }
+    ASSERT_TRUE(unit.stream_status()) << unit.stream_status().error().message();
     EXPECT_EQ(found, expected[i]);
     queries_with_matches += !found.empty();
   }

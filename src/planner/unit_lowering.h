@@ -16,7 +16,8 @@
 
 namespace korvel::planner {
 
-// The stream reads the unit, which must outlive it.
+// The stream reads the unit, which must outlive it. Whoever has evaluated it asks the unit's
+// stream_status() whether all of that could be read.
 struct LoweredQuery {
   std::unique_ptr<algebra::WindowStream> stream;
   std::vector<std::string> capture_names;  // by the capture ids in the windows
