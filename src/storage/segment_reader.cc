@@ -111,7 +111,11 @@ Result<std::optional<std::vector<uint32_t>>> SegmentReader::lookup_primary_key(
              db_.read(db_.cf().s_pass, keys::pk_bucket_key(key_prefix_, filter.bucket_of(hash))));
   if (!bucket) return std::vector<uint32_t>();
   KORVEL_TRY(entries, decode_primary_key_bucket(*bucket));
-  return docnos_of_key(entries, hash);
+  std::vector<uint32_t> docnos = docnos_of_key(entries, hash);
+  if (!docnos.empty() && docnos.back() >= doc_count()) {
+    return corrupt_segment(segment_, "s_pass", "primary-key docno beyond the document count");
+  }
+  return docnos;
 }
 
 Result<std::optional<Roaring>> SegmentReader::field_bitmap(
@@ -122,6 +126,9 @@ Result<std::optional<Roaring>> SegmentReader::field_bitmap(
   for (const auto& [field, value] : values) {
     KORVEL_TRY(bitmap, read_field_bitmap(db_, segment_, field, value));
     if (!bitmap) return Roaring();
+    if (!bitmap->isEmpty() && bitmap->maximum() >= doc_count()) {
+      return corrupt(BaseLane::FieldBitmaps, "bitmap docno beyond the document count");
+    }
     if (documents) {
       *documents &= *bitmap;
     } else {

@@ -228,6 +228,26 @@ TEST_F(SegmentReaderTest, FindsDocumentsByKeyAndFieldValue) {
   EXPECT_EQ(reader->field_bitmap(Values{{"shelf", "3"}}).value(), std::nullopt);
 }
 
+// Filters and look-ups use docnos as indexes.
+TEST_F(SegmentReaderTest, NamesDocumentsPastTheEnd) {
+  std::string bitmap;
+  put_docno_bitmap(bitmap, std::vector<uint32_t>{3, DOCUMENTS});
+  write(db_->cf().f_bit, keys::field_bitmap_key(segment_, "shelf", "3"), bitmap);
+  const auto reader = this->reader();
+  const auto found = reader->field_bitmap(std::vector<SegmentReader::FieldValue>{{"shelf", "3"}});
+  ASSERT_FALSE(found);
+  EXPECT_NE(found.error().as<StorageError::CorruptSegment>(), nullptr);
+
+  const uint64_t hash = primary_key_hash("doc-1");
+  const uint32_t bucket = reader->base().key_filter->bucket_of(hash);
+  std::string entries;
+  put_primary_key_bucket(entries, std::vector<PrimaryKeyEntry>{{hash, DOCUMENTS}});
+  write(db_->cf().s_pass, keys::pk_bucket_key(segment_, bucket), entries);
+  const auto documents = reader->lookup_primary_key("doc-1");
+  ASSERT_FALSE(documents);
+  EXPECT_NE(documents.error().as<StorageError::CorruptSegment>(), nullptr);
+}
+
 TEST_F(SegmentReaderTest, RebuildsDerivedRecords) {
   const SegmentBase complete = reader()->base();
   const auto& family = db_->cf().s_pass;
