@@ -2,8 +2,8 @@
 // and the beginnings of some keys in it with their places.
 //
 // A block that a point read wants is seldom in the processor's cache, and each look at another part
-// of it waits for memory. With the hint, a single cache line, the first look is already at the right
-// run of entries.
+// of it waits for memory. With the hint, a single cache line, the first look is already at the
+// right run of entries.
 //
 // Threads: any number may read a hint while one of them fills it.
 #pragma once

@@ -39,6 +39,7 @@ uint64_t hash_name(std::string_view name) {
 struct LogFiles {
   std::set<uint64_t> numbers;                    // of the logs
   std::vector<std::string> stripes_without_log;  // of logs whose removal was cut short
+  uint64_t next_number = 0;                      // behind all of them
 };
 
 struct LogFileName {
@@ -68,6 +69,7 @@ Result<LogFiles> list_logs(TierStorage& storage, const std::string& dir) {
   for (const std::string& name : names) {
     const auto parsed = parse_log_name(name);
     if (!parsed) continue;
+    files.next_number = std::max(files.next_number, parsed->number + 1);
     if (parsed->is_stripe) {
       stripes.emplace_back(parsed->number, fmt::format("{}/{}", dir, name));
     } else {
@@ -136,10 +138,16 @@ Result<std::shared_ptr<ColumnFamily>> ColumnFamily::create(
                                                         std::move(comparator)));
   TierStorage& storage = *family->shared_->tiers->default_storage();
   KORVEL_TRY_VOID(storage.create_dir_all(family->dir_));
-  // A creation that was cut short can have left a log. Appending behind its end could be in vain.
-  KORVEL_TRY(found, list_logs(storage, family->dir_));
-  if (!found.numbers.empty()) family->wal_number_ = *found.numbers.rbegin() + 1;
-  if (!family->shared_->read_only) KORVEL_TRY_VOID(family->open_first_log());
+  if (!family->shared_->read_only) {
+    // Logs of a creation that was cut short, or of a family that the MANIFEST has lost. The next
+    // open would replay them over what is written from now on.
+    KORVEL_TRY(found, list_logs(storage, family->dir_));
+    for (const uint64_t number : found.numbers) {
+      KORVEL_TRY_VOID(remove_wal_files(family->log_path(number)));
+    }
+    for (const std::string& path : found.stripes_without_log) KORVEL_TRY_VOID(storage.remove(path));
+    KORVEL_TRY_VOID(family->open_first_log());
+  }
   family->edit_state([&](CfState& state) {
     state.active = family->active_;
     state.levels = {std::make_shared<const TableList>()};
@@ -179,13 +187,16 @@ Result<uint64_t> ColumnFamily::replay_logs() {
     KORVEL_TRY(highest, replay_wal(path, *active_));
     if (highest == 0 && !shared_->read_only) {
       // An idle family would otherwise gather one more empty log with every restart.
-      remove_wal_files(path);
+      (void)remove_wal_files(path);
       continue;
+    }
+    if (config_.sync_mode != SyncMode::None && !shared_->read_only) {
+      KORVEL_TRY_VOID(sync_wal_files(path));
     }
     max_seq = std::max(max_seq, highest);
     wal_paths_.push_back(std::move(path));
   }
-  if (!found.numbers.empty()) wal_number_ = *found.numbers.rbegin() + 1;
+  wal_number_ = found.next_number;
   if (!shared_->read_only) KORVEL_TRY_VOID(open_first_log());
   return max_seq;
 }
@@ -258,6 +269,17 @@ void ColumnFamily::sort_by_smallest(TableList& tables) const {
 
 // Writing
 
+class ColumnFamily::GateEntry {
+ public:
+  explicit GateEntry(ColumnFamily& family) : family_(family) { family_.enter_gate(); }
+  ~GateEntry() { family_.leave_gate(); }
+  GateEntry(const GateEntry&) = delete;
+  GateEntry& operator=(const GateEntry&) = delete;
+
+ private:
+  ColumnFamily& family_;
+};
+
 bool ColumnFamily::has_room() const {
   const uint64_t hard = config_.hard_pending_compaction_bytes;
   return immutable_count_.load(std::memory_order_relaxed) < config_.max_immutable_memtables &&
@@ -322,21 +344,17 @@ void ColumnFamily::wake_waiters() {
 
 Status ColumnFamily::write_batch(std::span<const WriteRecord> records) {
   KORVEL_TRY_VOID(shared_->latch->check());
-  enter_gate();
-  Status result;
-  if (wal_ == nullptr) [[unlikely]] {
-    result = std::unexpected(DbError::read_only("wal unavailable"));
-  } else {
-    result = wal_->wal()->append(records);
-  }
-  bool full = false;
-  if (result) [[likely]] {
+  const auto write = [&]() -> Result<bool> {
+    const GateEntry entry(*this);
+    if (wal_ == nullptr) [[unlikely]]
+      return std::unexpected(DbError::read_only("wal unavailable"));
+    KORVEL_TRY_VOID(wal_->wal()->append(records));
     active_->apply_batch(records);
-    full = active_->approx_bytes() >= config_.write_buffer_size;
-  }
-  leave_gate();
-  if (full) rotate_memtable(false);
-  return result;
+    return active_->approx_bytes() >= config_.write_buffer_size;
+  };
+  KORVEL_TRY(is_full, write());
+  if (is_full) rotate_memtable(false);
+  return {};
 }
 
 std::string ColumnFamily::log_path(uint64_t number) const {
@@ -348,7 +366,7 @@ Result<std::unique_ptr<WalHandle>> ColumnFamily::create_log(uint64_t number) con
                    shared_->wal_sync_count);
 }
 
-void ColumnFamily::rotate_memtable(bool force) {
+void ColumnFamily::rotate_memtable(bool force) noexcept {
   std::unique_lock rotation(rotation_mutex_, std::defer_lock);
   if (force) {
     rotation.lock();

@@ -127,8 +127,8 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
 
   // Hands a full memtable to the flush queue; with `force` also one that is not full. An empty one
   // stays. When no new log can be created everything stays as it is, and the next write tries
-  // again.
-  void rotate_memtable(bool force);
+  // again. Running out of memory in the middle ends the process: writers wait outside.
+  void rotate_memtable(bool force) noexcept;
 
   // Flushing and level 0.
 
@@ -136,6 +136,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // queue calls it for one memtable at a time, oldest first. After an error the memtable stays.
   Status flush_immutable(const std::shared_ptr<ImmutableMemtable>& memtable, uint64_t table_id);
   // Deletes the logs of a flushed memtable: only once a MANIFEST that lists its table is on disk.
+  // One that can't be deleted is tried again after the next flush.
   void remove_logs(ImmutableMemtable& memtable);
 
   // A writer for table `table_id` of this family, for entries that will go to `level`.
@@ -180,6 +181,9 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // Appends the own tables of `level` that overlap [low, high]; true when it met a foreign one.
   bool collect_overlapping(uint32_t level, std::string_view low, std::string_view high,
                            TableList& out) const;
+  // Whether a log is left of which all is in tables. The next open replays it, so deletions have to
+  // stay as long as it does. To be asked after own_tables().
+  bool has_flushed_logs() const { return has_flushed_logs_.load(); }
   void apply_compaction(const CompactionEdit& edit);
   // Takes the oldest tables out of level 0 while it holds more than `max_bytes`, and those older
   // than `max_age`; 0 means no limit. Returns them.
@@ -227,6 +231,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   Result<TableRef> write_table(const MemTable& memtable, uint64_t table_id) const;
 
   bool has_room() const;
+  class GateEntry;  // a writer's stay inside
   void enter_gate();
   void leave_gate();
   // Keeps writers out and waits for those inside.
@@ -260,6 +265,8 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   std::condition_variable gate_changed_;
 
   std::atomic<uint64_t> logged_table_{0};  // the last flushed table, while its logs are there
+  std::vector<std::string> flushed_logs_;  // not deleted yet; only for remove_logs()
+  std::atomic<bool> has_flushed_logs_{false};
   std::atomic<uint64_t> pending_compaction_bytes_{0};
   mutable CompactionProgress compaction_;
 

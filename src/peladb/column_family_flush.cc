@@ -1,4 +1,7 @@
 // From memtables to tables: flushing, and the installation of new tables in level 0.
+#include <algorithm>
+#include <iterator>
+
 #include <fmt/format.h>
 
 #include "base/result.h"
@@ -99,7 +102,11 @@ Status ColumnFamily::flush_immutable(const std::shared_ptr<ImmutableMemtable>& m
 
 void ColumnFamily::remove_logs(ImmutableMemtable& memtable) {
   if (memtable.wal != nullptr) memtable.wal->discard();
-  for (const std::string& path : memtable.wal_paths) remove_wal_files(path);
+  std::ranges::move(memtable.wal_paths, std::back_inserter(flushed_logs_));
+  memtable.wal_paths.clear();
+  std::erase_if(flushed_logs_,
+                [](const std::string& path) { return remove_wal_files(path).has_value(); });
+  has_flushed_logs_.store(!flushed_logs_.empty());
   logged_table_.store(0);
 }
 

@@ -326,6 +326,12 @@ TEST_F(ColumnFamilyTest, StartsAtLogZeroAndRefusesWritesOnceClosed) {
       ColumnFamily::open(shared_, "b", dir_.file("missing"), {}, comparator_, {}).has_value());
 }
 
+TEST_F(ColumnFamilyTest, IsCreatedWithoutWhatALostFamilyOfItsNameHasLogged) {
+  put(*create(), "a", 9, "old");
+  put(*create(), "a", 1, "new");
+  EXPECT_EQ(get(*open().family, "a"), "new");
+}
+
 TEST_F(ColumnFamilyTest, PlacesTheTablesOfTheManifest) {
   fs::create_directory(path(""));
   const auto meta = [](uint64_t id, uint32_t level, std::string smallest) {

@@ -160,7 +160,9 @@ Status CompactionJob::run(DbCore& db) {
   state.reset();
 
   CompactionOutput output(db, family_, std::move(settings));
-  KORVEL_TRY_VOID(merge(*db.shared, CompactionRetention(limit, older ? &*older : nullptr), output));
+  const bool drops_deletions = older && !family_.has_flushed_logs();
+  KORVEL_TRY_VOID(
+      merge(*db.shared, CompactionRetention(limit, drops_deletions ? &*older : nullptr), output));
   KORVEL_TRY(tables, output.finish());
   family_.apply_compaction({.input_level = source_,
                             .output_level = target_,

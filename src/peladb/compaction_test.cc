@@ -15,6 +15,7 @@
 #include "peladb/compaction_job.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
+#include "peladb/disk_calls.h"
 #include "peladb/ingestion.h"
 #include "peladb/key_range_lock.h"
 #include "peladb/table_iterator.h"
@@ -140,6 +141,21 @@ TEST_F(CompactionTest, DropsADeletionOnlyWhenItHidesNothing) {
   put("k", "new");
   ASSERT_TRUE(compact(0, 1, {old}));
   EXPECT_EQ(found(), "new ");
+}
+
+TEST_F(CompactionTest, KeepsADeletionWhileALogWithTheOldValueCannotBeRemoved) {
+  create();
+  disk_calls::refuse_removal_of(family_->dir() + "/wal-0.log");
+  put("k", "old");
+  flush();
+  remove("k");
+  flush();
+  ASSERT_TRUE(compaction::compact_column_family(*db_, family_));
+  db_->close();
+  db_ = DbCore::open(Options(dir_.path())).value();
+  family_ = db_->find_family("a");
+  EXPECT_EQ(get("k"), "not found");
+  disk_calls::refuse_removal_of("");
 }
 
 TEST_F(CompactionTest, KeepsADeletionThatAnUnfinishedIngestionNeeds) {

@@ -7,12 +7,8 @@
 // KORVEL_TEST_SEED repeats the choices of a run, KORVEL_TEST_SCALE makes it that many times as
 // long.
 
-#include <atomic>
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <map>
-#include <optional>
 #include <random>
 #include <string>
 #include <thread>
@@ -25,56 +21,17 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "base/result.h"
 #include "base/temp_dir.h"
 #include "peladb/db.h"
-#include "peladb/ingestion.h"
-
-namespace {
-
-// Counts the calls that can fail to reach the disk, and fails those from first_failure up to
-// end_of_failures.
-std::atomic<int64_t> disk_calls{0};
-std::atomic<int64_t> first_failure{INT64_MAX};
-std::atomic<int64_t> end_of_failures{INT64_MAX};
-
-bool fails_now() {
-  if (first_failure.load(std::memory_order_relaxed) == INT64_MAX) return false;
-  const int64_t call = disk_calls.fetch_add(1);
-  if (call < first_failure || call >= end_of_failures) return false;
-  errno = EIO;
-  return true;
-}
-
-}  // namespace
-
-// They take the place of the library's in this program.
-extern "C" ssize_t write(int file, const void* bytes, size_t length) {
-  return fails_now() ? -1 : syscall(SYS_write, file, bytes, length);
-}
-extern "C" ssize_t pwrite(int file, const void* bytes, size_t length, off_t offset) {
-  return fails_now() ? -1 : syscall(SYS_pwrite64, file, bytes, length, offset);
-}
-extern "C" int fsync(int file) {
-  return fails_now() ? -1 : static_cast<int>(syscall(SYS_fsync, file));
-}
-extern "C" int fdatasync(int file) {
-  return fails_now() ? -1 : static_cast<int>(syscall(SYS_fdatasync, file));
-}
-extern "C" int rename(const char* from, const char* to) noexcept {
-  return fails_now() ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
-}
+#include "peladb/disk_calls.h"
+#include "peladb/test_lanes.h"
 
 namespace peladb {
 namespace {
 
 using korvel::base::TempDir;
-using Content = std::map<std::string, std::string>;
-
-uint64_t from_environment(const char* name, uint64_t otherwise) {
-  const char* const text = std::getenv(name);
-  return text == nullptr ? otherwise : std::strtoull(text, nullptr, 10);
-}
+using test_lanes::Content;
+using test_lanes::from_environment;
 
 constexpr size_t LANES = 4;
 
@@ -82,31 +39,6 @@ struct Lane {
   Content content;    // after every commit that is certain
   uint64_t next = 1;  // the commit that may have happened or not
 };
-
-struct Write {
-  std::string key;
-  std::optional<std::string> value;  // none for a deletion
-};
-
-std::vector<Write> writes_of(size_t lane, uint64_t commit) {
-  std::mt19937_64 random(lane * 1'000'003 + commit);
-  std::vector<Write> writes;
-  for (uint64_t count = 1 + random() % 8; count > 0; --count) {
-    Write write{fmt::format("{}/{:03}", lane, random() % 150), std::nullopt};
-    if (random() % 3 != 0) {
-      write.value = fmt::format("{} {}", commit, std::string(random() % 10 == 0 ? 2000 : 50, 'x'));
-    }
-    writes.push_back(std::move(write));
-  }
-  return writes;
-}
-
-void apply(size_t lane, uint64_t commit, Content& content) {
-  for (const Write& write : writes_of(lane, commit)) {
-    content.erase(write.key);
-    if (write.value) content.emplace(write.key, *write.value);
-  }
-}
 
 // What the writing process tells; a pipe keeps messages of this size whole.
 struct Message {
@@ -125,6 +57,7 @@ struct Plan {
   uint64_t commits_per_lane = UINT64_MAX;
   int64_t first_failure = INT64_MAX;
   int64_t end_of_failures = INT64_MAX;
+  bool closes = false;  // the database before the process ends
 };
 
 // The process that is killed. It never returns to the test that forked it.
@@ -134,14 +67,15 @@ class Writer {
       : directory_(directory), lanes_(lanes), pipe_(pipe), plan_(plan) {}
 
   [[noreturn]] void run() {
-    end_of_failures = plan_.end_of_failures;
-    first_failure = plan_.first_failure;
+    disk_calls::fail(plan_.first_failure, plan_.end_of_failures);
     open();
     check();
     std::vector<std::thread> threads;
     for (size_t lane = 0; lane < LANES; ++lane) threads.emplace_back([this, lane] { write(lane); });
     for (std::thread& thread : threads) thread.join();
-    _exit(first_failure != INT64_MAX && disk_calls <= first_failure ? ALL_CALLS_TRIED : 0);
+    if (plan_.closes) db_.reset();
+    const bool has_failed = disk_calls::counted() > plan_.first_failure;
+    _exit(plan_.first_failure != INT64_MAX && !has_failed ? ALL_CALLS_TRIED : 0);
   }
 
   static constexpr int ALL_CALLS_TRIED = 7;
@@ -154,15 +88,10 @@ class Writer {
     if (!opened) give_up("open", opened.error());
     db_ = *opened;
     if (db_->cf_handle("full") == nullptr) {
-      ColumnFamilyConfig config;
-      config.write_buffer_size = 20'000;
-      config.value_log_threshold = 1'000;
-      config.l1_base_bytes = 100'000;
-      config.target_file_size = 20'000;
-      config.sync_mode = SyncMode::Full;
-      ColumnFamilyConfig unsynced = config;
-      unsynced.sync_mode = SyncMode::None;  // survives a killed process too
-      const auto created = db_->create_column_families({{"full", config}, {"none", unsynced}});
+      // Without syncs everything survives a killed process too.
+      const auto created =
+          db_->create_column_families({{"full", test_lanes::small_config(SyncMode::Full)},
+                                       {"none", test_lanes::small_config(SyncMode::None)}});
       if (!created) give_up("create", created.error());
     }
   }
@@ -171,40 +100,22 @@ class Writer {
 
   void check() {
     for (uint32_t lane = 0; lane < LANES; ++lane) {
-      Content found;
-      const std::string low = fmt::format("{}/", lane);
-      const std::string high = fmt::format("{}0", lane);  // '0' follows '/'
-      Txn txn = db_->begin_txn(IsolationLevel::Snapshot);
-      DbIterator scan = txn.range(family(lane), Bound::included(low), Bound::excluded(high));
-      for (scan.seek_to_first(); scan.valid(); scan.next()) found.emplace(scan.key(), scan.value());
-      if (scan.status()) give_up("scan", *scan.status());
+      const auto read = test_lanes::read_lane(*db_, family(lane), lane);
+      if (!read) give_up("scan", read.error());
+      const Content& found = *read;
 
       Content expected = lanes_[lane].content;
       if (found == expected) {
         tell({Message::Found, lane, lanes_[lane].next});
         continue;
       }
-      apply(lane, lanes_[lane].next, expected);
+      test_lanes::apply(lane, lanes_[lane].next, expected);
       if (found != expected) {
         complain(fmt::format("lane {} is neither before nor after commit {}: {}", lane,
-                             lanes_[lane].next, first_difference(found, expected)));
+                             lanes_[lane].next, test_lanes::first_difference(found, expected)));
       }
       tell({Message::FoundWithNext, lane, lanes_[lane].next});
     }
-  }
-
-  static std::string first_difference(const Content& found, const Content& expected) {
-    for (const auto& [key, value] : expected) {
-      const auto other = found.find(key);
-      if (other == found.end()) return fmt::format("{} is missing", key);
-      if (other->second != value) {
-        return fmt::format("{} has {:.20}, not {:.20}", key, other->second, value);
-      }
-    }
-    for (const auto& [key, value] : found) {
-      if (!expected.contains(key)) return fmt::format("{} came back with {:.20}", key, value);
-    }
-    return "nothing";
   }
 
   void write(size_t lane) {
@@ -213,8 +124,7 @@ class Writer {
     bool failed = false;
     for (uint64_t i = 0; i < plan_.commits_per_lane; ++i) {
       const uint64_t commit = lanes_[lane].next + 1 + i;
-      const Status committed = commit % 16 == 0 ? ingest(target, writes_of(lane, commit))
-                                                : this->commit(target, writes_of(lane, commit));
+      const Status committed = test_lanes::commit(*db_, target, lane, commit);
       if (committed) {
         tell({Message::Committed, number, commit});
         failed = false;
@@ -225,25 +135,6 @@ class Writer {
       tell({Message::Failed, number, commit});
       failed = true;
     }
-  }
-
-  Status commit(const ColumnFamilyRef& target, const std::vector<Write>& writes) {
-    Txn txn = db_->begin_txn(IsolationLevel::ReadCommitted);
-    for (const Write& write : writes) {
-      txn.stage_write(target, write.key, write.value.value_or(""), 0, !write.value);
-    }
-    return txn.commit();
-  }
-
-  Status ingest(const ColumnFamilyRef& target, const std::vector<Write>& writes) {
-    std::map<std::string, std::optional<std::string>> newest;
-    for (const Write& write : writes) newest.insert_or_assign(write.key, write.value);
-    KORVEL_TRY(ingestion, db_->begin_ingestion(target));
-    for (const auto& [key, value] : newest) {
-      KORVEL_TRY_VOID(ingestion.put(key, value.value_or(""), {}, !value));
-    }
-    KORVEL_TRY_VOID(ingestion.finish());
-    return {};
   }
 
   void tell(const Message& message) { syscall(SYS_write, pipe_, &message, sizeof(message)); }
@@ -305,7 +196,7 @@ class Crash : public testing::Test {
         break;
       case Message::FoundWithNext:
       case Message::Committed:
-        apply(message.lane, message.commit, lane.content);
+        test_lanes::apply(message.lane, message.commit, lane.content);
         lane.next = message.commit + 1;
         ++commits_;
         break;
@@ -335,17 +226,22 @@ TEST_F(Crash, AKilledProcessLosesNothingThatItAcknowledged) {
   EXPECT_EQ(run_writer({.commits_per_lane = 0}), 0);
 }
 
-// One call fails, or all from that one on; then the process ends without closing the database.
+// One call fails, or all from that one on. Every other process closes the database before it ends.
 TEST_F(Crash, AFailedCallLosesNothingThatWasAcknowledged) {
   for (const bool once : {true, false}) {
     for (int64_t call = 0;; ++call) {
       SCOPED_TRACE(fmt::format("call {}{}", call, once ? "" : " and all later ones"));
-      const int status = run_writer({.commits_per_lane = 6,
+      const int status = run_writer({.commits_per_lane = 3,
                                      .first_failure = call,
-                                     .end_of_failures = once ? call + 1 : INT64_MAX});
+                                     .end_of_failures = once ? call + 1 : INT64_MAX,
+                                     .closes = call % 2 == 0});
       ASSERT_TRUE(WIFEXITED(status));
       if (WEXITSTATUS(status) == Writer::ALL_CALLS_TRIED) break;
-      ASSERT_EQ(WEXITSTATUS(status), 0);  // the next one looks at what this one left
+      ASSERT_EQ(WEXITSTATUS(status), 0);
+      // Looks at what the failures left, and keeps the logs from growing faster than `call`.
+      if (call % 4 == 3) {
+        ASSERT_EQ(run_writer({.commits_per_lane = 0, .closes = true}), 0);
+      }
     }
   }
   ASSERT_EQ(run_writer({.commits_per_lane = 0}), 0);

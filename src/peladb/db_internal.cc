@@ -119,9 +119,12 @@ Status DbCore::persist_manifest() {
 Status DbCore::write_manifest() noexcept {
   DbManifest manifest;
   manifest.instance_nonce = shared->instance_nonce;
-  for (const ColumnFamilyRef& family : all_families()) {
-    manifest.column_families.push_back(
-        {family->name(), family->config_snapshot().encode(), family->table_metas()});
+  {
+    const std::lock_guard no_installs(install_mutex_);
+    for (const ColumnFamilyRef& family : all_families()) {
+      manifest.column_families.push_back(
+          {family->name(), family->config_snapshot().encode(), family->table_metas()});
+    }
   }
   // After the lists, so that it is above every table in them.
   manifest.next_table_id = next_table_id.load();

@@ -2,8 +2,8 @@
 // workers. Transactions, ingestions and the compaction worker work on it directly.
 //
 // Threads: any, for every function without a remark. Locks are taken in the order commit_lock,
-// manifest, families; the registry's and the queues' own locks are taken last and hold for a few
-// instructions.
+// manifest, install, families; the registry's and the queues' own locks are taken last and hold for
+// a few instructions.
 #pragma once
 
 #include <algorithm>
@@ -58,6 +58,10 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   // unknown, so nothing may be deleted on the strength of a later success.
   Status persist_manifest();
 
+  // While the lock is held no MANIFEST is made up: what is installed under it in several families
+  // is in the next one together.
+  std::shared_lock<std::shared_mutex> hold_manifest() { return std::shared_lock(install_mutex_); }
+
   // For work on the directory by a caller's own thread: close() waits until the lock goes. Once the
   // database is closed the lock comes back empty, and nothing may be touched: another process can
   // own the directory by then. Not to be taken twice by one thread.
@@ -101,6 +105,8 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   uint64_t manifest_covered_ = 0;
   bool manifest_writing_ = false;
   std::optional<DbError> manifest_error_;
+
+  std::shared_mutex install_mutex_;  // exclusive while write_manifest() lists the tables
 
   std::shared_mutex open_mutex_;
   bool closed_ = false;  // guarded by open_mutex_

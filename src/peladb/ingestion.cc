@@ -47,7 +47,6 @@ struct Ingestion::Run {
   // Deletes the tables, unless they are installed.
   void abandon();
   void release_sequence();
-  void request_compaction();
 
   const std::shared_ptr<DbCore> db;
   const ColumnFamilyRef family;
@@ -155,14 +154,6 @@ void Ingestion::Run::release_sequence() {
   }
 }
 
-void Ingestion::Run::request_compaction() {
-  const ColumnFamilyConfig& config = family->config();
-  if (!db->shared->closing.load() && (config.compaction_style == CompactionStyle::Fifo ||
-                                      family->level0_count() >= config.l0_compaction_trigger)) {
-    db->shared->compaction_queue.request(family);
-  }
-}
-
 Ingestion::Ingestion(std::unique_ptr<Run> run) : run_(std::move(run)) {}
 Ingestion::Ingestion(Ingestion&&) noexcept = default;
 Ingestion& Ingestion::operator=(Ingestion&&) noexcept = default;
@@ -206,15 +197,18 @@ Status Ingestion::install(std::span<Ingestion> ingestions) {
 
   bool has_tables = false;
   uint64_t last_sequence = 0;
-  for (Ingestion& ingestion : ingestions) {
-    Run& run = *ingestion.run_;
-    KORVEL_ASSERT(run.db.get() == &db, "ingestions finished together are of one database");
-    run.install();
-    has_tables |= !run.tables.empty();
-    last_sequence = std::max(last_sequence, run.sequence);
+  {
+    const auto together = db.hold_manifest();
+    for (Ingestion& ingestion : ingestions) {
+      Run& run = *ingestion.run_;
+      KORVEL_ASSERT(run.db.get() == &db, "ingestions finished together are of one database");
+      run.install();
+      has_tables |= !run.tables.empty();
+      last_sequence = std::max(last_sequence, run.sequence);
+    }
   }
   if (has_tables) KORVEL_TRY_VOID(db.persist_manifest());
-  for (Ingestion& ingestion : ingestions) ingestion.run_->request_compaction();
+  for (Ingestion& ingestion : ingestions) db.update_compaction(ingestion.run_->family);
   db.open_number.record_commit(last_sequence);
   return {};
 }

@@ -35,7 +35,7 @@ class Ingestion {
   Result<uint64_t> finish();
 
   // The same for several ingestions of one database, which then share the cost of getting to disk.
-  // After an error none of them can be used again.
+  // A crash leaves all of them or none. After an error none of them can be used again.
   static Status finish_all(std::span<Ingestion> ingestions);
 
  private:

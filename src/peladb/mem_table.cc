@@ -60,7 +60,7 @@ std::atomic<uint64_t>* MemTable::filter_for_insert() {
 
 void MemTable::put(const WriteRecord& record) { apply_batch({&record, 1}); }
 
-void MemTable::apply_batch(std::span<const WriteRecord> records) {
+void MemTable::apply_batch(std::span<const WriteRecord> records) noexcept {
   if (records.empty()) return;
   Stripe& stripe = stripes_[thread_stripe()];
   uint64_t bytes = 0;

@@ -42,7 +42,8 @@ class MemTable {
   // Copies the record in. A record with the same key and sequence as an earlier one replaces it.
   // Key and value are each below 4 GiB.
   void put(const WriteRecord& record);
-  void apply_batch(std::span<const WriteRecord> records);
+  // Running out of memory ends the process: half of a commit must not be readable.
+  void apply_batch(std::span<const WriteRecord> records) noexcept;
 
   // The newest version of `key` at or below `read_sequence`, deletions included; nullptr if there
   // is none.

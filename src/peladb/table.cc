@@ -22,11 +22,14 @@ Table::Table(TableMeta meta, TableOpenRequest request, std::shared_ptr<TableCach
 
 Table::~Table() {
   if (!obsolete_.load(std::memory_order_relaxed)) return;
-  evict_reader();
-  if (meta_.object) return;  // published: other databases may read the same files
-  // What can't be removed now is swept when the database is next opened.
-  (void)request_->storage->remove(request_->klog_path);
-  (void)request_->storage->remove(value_log_path(request_->klog_path));
+  cache_->remove(meta_.id);
+  for (const std::string& path : {request_->klog_path, value_log_path(request_->klog_path)}) {
+    // Also without a reader: a deleted file takes up its space for as long as it is open.
+    request_->storage->evict(path);
+    // A published table may be read by other databases. What can't be removed now is swept when the
+    // database is next opened.
+    if (!meta_.object) (void)request_->storage->remove(path);
+  }
 }
 
 const std::string& Table::klog_path() const { return request_->klog_path; }

@@ -140,7 +140,7 @@ void Wal::cut_back(Stripe& stripe) {
   poison("wal cut after a failed write failed", error);
 }
 
-Status Wal::commit_in_group(std::string_view frame) {
+Status Wal::commit_in_group(std::string_view frame) noexcept {
   CommitRequest request{frame};
   std::unique_lock lock(forming_mutex_);
   const uint32_t batch = forming_batch_;

@@ -84,7 +84,8 @@ class Wal {
   void cut_back(Stripe& stripe);
   void sync_dirty_stripes();
 
-  Status commit_in_group(std::string_view frame);
+  // Running out of memory ends the process: the other writers of the batch could never be answered.
+  Status commit_in_group(std::string_view frame) noexcept;
   void await_batch(uint32_t batch) const;
   void gather_writers();
   int32_t write_and_sync(const CommitRequest* first);
@@ -151,8 +152,13 @@ class WalHandle {
 // record.
 Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table);
 
-// Removes the log's files; failures, missing files included, are ignored.
-void remove_wal_files(const std::string& base_path);
+// Brings what the log's files hold to disk. The process that wrote them can have ended between a
+// write and its sync: what a replay shows to readers must not be lost to a power cut after that.
+Status sync_wal_files(const std::string& base_path);
+
+// Removes the log's files, as far as they exist. The first failure is returned, after the rest has
+// been tried: what stays is replayed by the next open.
+Status remove_wal_files(const std::string& base_path);
 
 // Reads one record, whose key and value point into the reader's bytes. False when the bytes do not
 // start with a complete valid one; the reader then stands anywhere in it.

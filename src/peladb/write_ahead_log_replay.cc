@@ -82,6 +82,19 @@ std::expected<void, IoError> replay_file(ForwardReader& reader, MemTable& mem_ta
   }
 }
 
+// Calls `visit` with each file of the log that exists.
+template <typename Visit>
+Status for_each_file(const std::string& base_path, const Visit& visit) {
+  for (size_t stripe = 0; stripe < Wal::STRIPES_MAX; ++stripe) {
+    auto file = File::open(stripe_path(base_path, stripe), O_RDONLY);
+    if (!file && file.error().code == ENOENT) continue;
+    if (!file) return std::unexpected(DbError::os(file.error().code));
+    if (const auto visited = visit(std::move(*file)); !visited)
+      return std::unexpected(DbError::os(visited.error().code));
+  }
+  return {};
+}
+
 }  // namespace
 
 bool decode_wal_record(ByteReader& reader, WriteRecord& out) {
@@ -105,24 +118,26 @@ bool decode_wal_record(ByteReader& reader, WriteRecord& out) {
 
 Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table) {
   uint64_t highest = 0;
-  for (size_t stripe = 0; stripe < Wal::STRIPES_MAX; ++stripe) {
-    const auto replay = [&]() -> std::expected<void, IoError> {
-      auto file = File::open(stripe_path(base_path, stripe), O_RDONLY);
-      if (!file && file.error().code == ENOENT) return {};
-      if (!file) return std::unexpected(file.error());
-      KORVEL_TRY(size, file->size());
-      ForwardReader reader(std::move(*file), size);
-      return replay_file(reader, mem_table, highest);
-    };
-    if (const auto replayed = replay(); !replayed)
-      return std::unexpected(DbError::os(replayed.error().code));
-  }
+  const Status replayed = for_each_file(base_path, [&](File file) -> std::expected<void, IoError> {
+    KORVEL_TRY(size, file.size());
+    ForwardReader reader(std::move(file), size);
+    return replay_file(reader, mem_table, highest);
+  });
+  if (!replayed) return std::unexpected(replayed.error());
   return highest;
 }
 
-void remove_wal_files(const std::string& base_path) {
-  for (size_t stripe = 0; stripe < Wal::STRIPES_MAX; ++stripe)
-    ::unlink(stripe_path(base_path, stripe).c_str());
+Status sync_wal_files(const std::string& base_path) {
+  return for_each_file(base_path, [](const File& file) { return file.sync(); });
+}
+
+Status remove_wal_files(const std::string& base_path) {
+  Status removed;
+  for (size_t stripe = 0; stripe < Wal::STRIPES_MAX; ++stripe) {
+    if (::unlink(stripe_path(base_path, stripe).c_str()) == 0 || errno == ENOENT) continue;
+    if (removed) removed = std::unexpected(DbError::os(errno));
+  }
+  return removed;
 }
 
 }  // namespace peladb

@@ -126,8 +126,8 @@ TEST_F(WalTest, EveryModeReplaysWhatItAcknowledged) {
     EXPECT_EQ(replayed().size(), 2 * THREADS * COMMITS) << to_string(mode);
     for (const char* stripe : {".s1", ".s2", ".s3"})
       EXPECT_EQ(std::filesystem::exists(path + stripe), mode != SyncMode::Full);
-    remove_wal_files(path);
-    remove_wal_files(path);
+    EXPECT_TRUE(remove_wal_files(path));
+    EXPECT_TRUE(remove_wal_files(path));
     EXPECT_TRUE(std::filesystem::is_empty(dir.path()));
   }
 }
