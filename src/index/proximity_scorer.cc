@@ -3,7 +3,6 @@
 #include "index/proximity_scorer.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "base/result.h"
 #include "base/total_order.h"
@@ -20,15 +19,6 @@ Positions within(Positions positions, const PositionRange& range) {
   return {first, last};
 }
 
-// Asked for ascending positions; `next` is the first of `positions` at or after the one before.
-uint32_t nearest_distance(Positions positions, size_t& next, uint32_t position) {
-  while (next < positions.size() && positions[next] < position) ++next;
-  uint32_t nearest = std::numeric_limits<uint32_t>::max();
-  if (next < positions.size()) nearest = positions[next] - position;
-  if (next > 0) nearest = std::min(nearest, position - positions[next - 1]);
-  return nearest;
-}
-
 }  // namespace
 
 std::expected<ProximityScorer, IndexError> ProximityScorer::create(
@@ -42,7 +32,7 @@ std::expected<ProximityScorer, IndexError> ProximityScorer::create(
     const auto df = static_cast<double>(stats.dfs.find(term)->second);
     const bool common =
         stats.doc_count > 0 && df / static_cast<double>(stats.doc_count) > params.maxdf;
-    scorer.terms_.push_back({{}, {}, idf, common});
+    scorer.terms_.push_back({.in_document = {}, .idf = idf, .common = common});
   }
   return scorer;
 }
@@ -57,6 +47,14 @@ std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score
       if (span.is(StructureKind::Sentence) && span.body) sentences_.push_back(*span.body);
     }
   }
+
+  occurrences_.clear();
+  for (uint32_t i = 0; i < terms_.size(); ++i) {
+    if (terms_[i].common) continue;
+    for (const uint32_t position : terms_[i].in_document) occurrences_.push_back({position, i});
+  }
+  std::sort(occurrences_.begin(), occurrences_.end(),
+            [](const Occurrence& a, const Occurrence& b) { return a.position < b.position; });
 
   sections_.clear();
   for (uint32_t i = 0; i < spans_.size(); ++i) {
@@ -78,12 +76,16 @@ std::optional<double> ProximityScorer::score_section(uint32_t index) {
   const StructureSpan& span = spans_[index];
   if (!span.body || span.body->length() == 0) return std::nullopt;
   bool matches = false;
+  partner_count_ = 0;
   for (Term& term : terms_) {
-    term.in_section = within(term.in_document, *span.body);
-    matches |= !term.in_section.empty();
+    term.frequency = static_cast<double>(within(term.in_document, *span.body).size());
+    term.credit = 0;
+    matches |= term.frequency > 0;
+    partner_count_ += term.frequency > 0 && !term.common;
   }
   if (!matches) return std::nullopt;
 
+  if (partner_count_ > 1) add_credits(*span.body);
   if (params_.w_title != 0) collect_headings(index);
   const double norm = score::length_norm(span.body->length(), average_length_, params_.bm25);
   double sum = 0;
@@ -111,35 +113,61 @@ bool ProximityScorer::occurs_in_headings(const Term& term) const {
 }
 
 // The term's frequency in the section, with the credit of partners close by.
-double ProximityScorer::adjusted_frequency(size_t index) {
+double ProximityScorer::adjusted_frequency(size_t index) const {
   const Term& term = terms_[index];
-  const auto frequency = static_cast<double>(term.in_section.size());
-  if (frequency == 0 || term.common) return frequency;
+  if (term.frequency == 0 || term.common) return term.frequency;
 
-  bool in_title = false;
-  partners_.clear();
-  for (size_t i = 0; i < terms_.size(); ++i) {
-    if (i == index || terms_[i].common) continue;
-    if (params_.w_title != 0 && !in_title) in_title = occurs_in_headings(terms_[i]);
-    if (!terms_[i].in_section.empty()) partners_.push_back({terms_[i].in_section});
+  double base = 0;
+  if (params_.w_title != 0) {
+    for (size_t i = 0; i < terms_.size(); ++i) {
+      if (i == index || terms_[i].common || !occurs_in_headings(terms_[i])) continue;
+      base = params_.w_title * std::max(1 - params_.ffbase, 0.0) * term.frequency;
+      break;
+    }
   }
-  const double base =
-      in_title ? params_.w_title * std::max(1 - params_.ffbase, 0.0) * frequency : 0;
-  if (partners_.empty()) return base + frequency;
+  if (partner_count_ == 1) return base + term.frequency;
+  return base + (term.credit * (1 - params_.ffbase) + term.frequency * params_.ffbase);
+}
 
-  double sum = 0;
-  for (const uint32_t position : term.in_section) {
-    const std::optional<PositionRange> sentence = sentence_of(position);
+// Gives every occurrence in the section the mean of what the other terms earn there. Those out of
+// reach earn nothing, and the rest add up in the order of the terms.
+void ProximityScorer::add_credits(const PositionRange& section) {
+  const auto first =
+      std::ranges::lower_bound(occurrences_, section.first, {}, &Occurrence::position);
+  const auto last =
+      std::ranges::upper_bound(first, occurrences_.end(), section.last, {}, &Occurrence::position);
+  const uint32_t reach = std::max({params_.immediate, params_.close, params_.near});
+  const auto others = static_cast<double>(partner_count_ - 1);
+  for (auto at = first; at != last; ++at) {
+    const std::optional<PositionRange> sentence = sentence_of(at->position);
+    neighbours_.clear();
+    const auto meet = [&](const Occurrence& other, uint32_t distance) {
+      const bool shares_sentence = sentence && sentence->contains(other.position);
+      if (distance > reach && !shares_sentence) return false;
+      if (other.term == at->term) return true;
+      const auto known = std::ranges::find(neighbours_, other.term, &Neighbour::term);
+      if (known == neighbours_.end()) {
+        neighbours_.push_back({other.term, distance, shares_sentence});
+      } else {
+        known->distance = std::min(known->distance, distance);
+        known->shares_sentence |= shares_sentence;
+      }
+      return true;
+    };
+    for (auto i = at; i != first && meet(i[-1], at->position - i[-1].position); --i) {
+    }
+    for (auto i = at + 1; i != last && meet(*i, i->position - at->position); ++i) {
+    }
+    if (neighbours_.size() > 1) std::ranges::sort(neighbours_, {}, &Neighbour::term);
+
     double total = 0;
-    for (Partner& partner : partners_) {
-      double credit =
-          credit_of_distance(nearest_distance(partner.positions, partner.next, position));
-      if (sentence && !within(partner.positions, *sentence).empty()) credit += params_.w_sentence;
+    for (const Neighbour& neighbour : neighbours_) {
+      double credit = credit_of_distance(neighbour.distance);
+      if (neighbour.shares_sentence) credit += params_.w_sentence;
       total += credit;
     }
-    sum += total / static_cast<double>(partners_.size());
+    terms_[at->term].credit += total / others;
   }
-  return base + (sum * (1 - params_.ffbase) + frequency * params_.ffbase);
 }
 
 double ProximityScorer::credit_of_distance(uint32_t distance) const {

@@ -34,13 +34,20 @@ class ProximityScorer {
 
   struct Term {
     Positions in_document;
-    Positions in_section;
     double idf;
-    bool common;  // counts by its plain frequency and is nobody's partner
+    bool common;           // counts by its plain frequency and is nobody's partner
+    double frequency = 0;  // in the section
+    double credit = 0;     // of its occurrences there
   };
-  struct Partner {
-    Positions positions;
-    size_t next = 0;  // the first position at or after the occurrence looked at
+  struct Occurrence {
+    uint32_t position;
+    uint32_t term;
+  };
+  // Another term close to an occurrence.
+  struct Neighbour {
+    uint32_t term;
+    uint32_t distance;
+    bool shares_sentence;
   };
 
   ProximityScorer(const PffParams& params, double average_length)
@@ -49,7 +56,8 @@ class ProximityScorer {
   std::optional<double> score_section(uint32_t index);
   void collect_headings(uint32_t index);
   bool occurs_in_headings(const Term& term) const;
-  double adjusted_frequency(size_t index);
+  double adjusted_frequency(size_t index) const;
+  void add_credits(const PositionRange& section);
   double credit_of_distance(uint32_t distance) const;
   std::optional<PositionRange> sentence_of(uint32_t position) const;
 
@@ -61,8 +69,10 @@ class ProximityScorer {
   std::vector<StructureSpan> span_buffer_;
   std::span<const StructureSpan> spans_;
   std::vector<PositionRange> sentences_;  // only when sharing one earns a credit
+  std::vector<Occurrence> occurrences_;   // of all terms that are not common, by position
+  size_t partner_count_ = 0;              // how many of these terms occur in the section
   std::vector<PositionRange> headings_;
-  std::vector<Partner> partners_;
+  std::vector<Neighbour> neighbours_;
   std::vector<ScoredSection> sections_;
 };
 

@@ -156,7 +156,7 @@ TEST(Bm25Pff, AgreesWithTheDefinition) {
   }
   const IndexSegment segment = segment_of(texts);
   const MemoryUnitReader unit(segment);
-  const std::vector<std::string> terms = {"b", "a", "c", "d"};
+  const std::vector<std::string> terms = {"b", "a", "c", "d", "a"};
   PinnedStats stats = stats_of(segment, terms);
   stats.doc_count = 100;
   stats.dfs["d"] = 36;
@@ -185,7 +185,7 @@ TEST(Bm25Pff, AgreesWithTheDefinition) {
         const double length = section.last - section.first + 1;
         double expected = 0;
         for (size_t t = 0; t < terms.size(); ++t) {
-          const double q = naive_frequency(t, positions, {false, false, false, true}, spans,
+          const double q = naive_frequency(t, positions, {false, false, false, true, false}, spans,
                                            section.section, params);
           const double norm = score::length_norm(length, stats.avg_passage_len, params.bm25);
           expected += score::saturation(q, norm, params.bm25) * stats.idf(terms[t]).value();
