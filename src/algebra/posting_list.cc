@@ -9,15 +9,11 @@ namespace korvel::algebra {
 
 namespace {
 
-bool in_order(std::span<const uint32_t> values) {
-  return std::adjacent_find(values.begin(), values.end(), std::greater_equal<>()) == values.end();
-}
-
 bool is_normal(const PostingList& list) {
-  if (!in_order(list.docnos)) return false;
+  if (!strictly_ascending(list.docnos)) return false;
   for (size_t i = 0; i < list.size(); ++i) {
     const auto positions = list.positions_of(i);
-    if (positions.empty() || positions.front() == 0 || !in_order(positions)) return false;
+    if (positions.empty() || positions.front() == 0 || !strictly_ascending(positions)) return false;
   }
   return true;
 }

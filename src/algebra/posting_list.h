@@ -5,10 +5,15 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
 namespace korvel::algebra {
+
+inline bool strictly_ascending(std::span<const uint32_t> values) {
+  return std::adjacent_find(values.begin(), values.end(), std::greater_equal<>()) == values.end();
+}
 
 // One document of a term; `positions` are the term's token positions there, counted from 1.
 struct Posting {

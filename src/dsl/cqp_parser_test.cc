@@ -22,12 +22,6 @@ void check(std::initializer_list<Case> cases) {
   }
 }
 
-std::string repeat(std::string_view text, size_t count) {
-  std::string out;
-  for (size_t i = 0; i < count; ++i) out += text;
-  return out;
-}
-
 std::string too_many(std::string_view observed, uint64_t bound, size_t query_size) {
   return fmt::format(
       "operator cardinality exceeded: {} > {} (raise the setting "

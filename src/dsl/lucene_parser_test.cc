@@ -13,12 +13,6 @@ void check(std::initializer_list<std::pair<std::string, std::string>> cases) {
   }
 }
 
-std::string repeat(std::string_view text, size_t count) {
-  std::string out;
-  for (size_t i = 0; i < count; ++i) out += text;
-  return out;
-}
-
 TEST(LuceneParserTest, JoinsClauses) {
   check({
       {"a", "[word=a]"},

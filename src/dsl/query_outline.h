@@ -1,8 +1,9 @@
-// Query trees and refusals on one line, for the tables of the parsers' tests.
+// What the tables of the parsers' tests share: query trees and refusals on one line, long texts.
 #pragma once
 
 #include <expected>
 #include <string>
+#include <string_view>
 
 #include <fmt/format.h>
 
@@ -63,6 +64,12 @@ inline std::string outline(const QueryNode& node) {
     }
   };
   return std::visit(Outline{}, node.value);
+}
+
+inline std::string repeat(std::string_view text, size_t count) {
+  std::string out;
+  for (size_t i = 0; i < count; ++i) out += text;
+  return out;
 }
 
 // The tree, or the message with the span it points at.

@@ -1,6 +1,5 @@
 #include "index/index_segment.h"
 
-#include <algorithm>
 #include <utility>
 
 #include <fmt/format.h>
@@ -11,10 +10,6 @@ namespace {
 
 std::unexpected<IndexError> malformed(std::string what) {
   return std::unexpected(IndexError(IndexError::Kind::MalformedParts, std::move(what)));
-}
-
-bool strictly_ascending(std::span<const uint32_t> values) {
-  return std::adjacent_find(values.begin(), values.end(), std::greater_equal<>()) == values.end();
 }
 
 }  // namespace
@@ -35,7 +30,7 @@ std::expected<IndexSegment, IndexError> validate_parts(SegmentParts parts) {
     const std::string_view term = parts.postings.term(ordinal);
     const algebra::PostingList postings = parts.postings.postings(ordinal);
     if (postings.empty()) return malformed(fmt::format("term {} has no posting rows", term));
-    if (!strictly_ascending(postings.docnos)) {
+    if (!algebra::strictly_ascending(postings.docnos)) {
       return malformed(fmt::format("term {} rows are not ascending by docno", term));
     }
     if (const uint32_t last = postings.docnos.back(); last >= doc_count) {
@@ -47,7 +42,7 @@ std::expected<IndexSegment, IndexError> validate_parts(SegmentParts parts) {
       if (positions.empty()) {
         return malformed(fmt::format("term {} has an empty row at docno {}", term, docno));
       }
-      if (!strictly_ascending(positions)) {
+      if (!algebra::strictly_ascending(positions)) {
         return malformed(
             fmt::format("term {} positions at docno {} are not ascending", term, docno));
       }

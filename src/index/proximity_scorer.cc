@@ -50,11 +50,9 @@ std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score
 
   occurrences_.clear();
   for (uint32_t i = 0; i < terms_.size(); ++i) {
-    if (terms_[i].common) continue;
     for (const uint32_t position : terms_[i].in_document) occurrences_.push_back({position, i});
   }
-  std::sort(occurrences_.begin(), occurrences_.end(),
-            [](const Occurrence& a, const Occurrence& b) { return a.position < b.position; });
+  if (terms_.size() > 1) std::ranges::sort(occurrences_, {}, &Occurrence::position);
 
   sections_.clear();
   for (uint32_t i = 0; i < spans_.size(); ++i) {
@@ -75,22 +73,32 @@ std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score
 std::optional<double> ProximityScorer::score_section(uint32_t index) {
   const StructureSpan& span = spans_[index];
   if (!span.body || span.body->length() == 0) return std::nullopt;
-  bool matches = false;
-  partner_count_ = 0;
-  for (Term& term : terms_) {
-    term.frequency = static_cast<double>(within(term.in_document, *span.body).size());
-    term.credit = 0;
-    matches |= term.frequency > 0;
-    partner_count_ += term.frequency > 0 && !term.common;
-  }
-  if (!matches) return std::nullopt;
+  const auto first =
+      std::ranges::lower_bound(occurrences_, span.body->first, {}, &Occurrence::position);
+  const auto last = std::ranges::upper_bound(first, occurrences_.end(), span.body->last, {},
+                                             &Occurrence::position);
+  if (first == last) return std::nullopt;
 
-  if (partner_count_ > 1) add_credits(*span.body);
+  present_.clear();
+  partner_count_ = 0;
+  for (const Occurrence& occurrence : std::span(first, last)) {
+    Term& term = terms_[occurrence.term];
+    if (term.frequency == 0) {
+      present_.push_back(occurrence.term);
+      partner_count_ += !term.common;
+    }
+    ++term.frequency;
+  }
+  std::sort(present_.begin(), present_.end());
+  if (partner_count_ > 1) add_credits({first, last});
   if (params_.w_title != 0) collect_headings(index);
+
   const double norm = score::length_norm(span.body->length(), average_length_, params_.bm25);
   double sum = 0;
-  for (size_t i = 0; i < terms_.size(); ++i) {
+  for (const uint32_t i : present_) {
     sum += score::saturation(adjusted_frequency(i), norm, params_.bm25) * terms_[i].idf;
+    terms_[i].frequency = 0;
+    terms_[i].credit = 0;
   }
   return sum;
 }
@@ -115,7 +123,7 @@ bool ProximityScorer::occurs_in_headings(const Term& term) const {
 // The term's frequency in the section, with the credit of partners close by.
 double ProximityScorer::adjusted_frequency(size_t index) const {
   const Term& term = terms_[index];
-  if (term.frequency == 0 || term.common) return term.frequency;
+  if (term.common) return term.frequency;
 
   double base = 0;
   if (params_.w_title != 0) {
@@ -131,20 +139,19 @@ double ProximityScorer::adjusted_frequency(size_t index) const {
 
 // Gives every occurrence in the section the mean of what the other terms earn there. Those out of
 // reach earn nothing, and the rest add up in the order of the terms.
-void ProximityScorer::add_credits(const PositionRange& section) {
-  const auto first =
-      std::ranges::lower_bound(occurrences_, section.first, {}, &Occurrence::position);
-  const auto last =
-      std::ranges::upper_bound(first, occurrences_.end(), section.last, {}, &Occurrence::position);
+void ProximityScorer::add_credits(std::span<const Occurrence> occurrences) {
   const uint32_t reach = std::max({params_.immediate, params_.close, params_.near});
   const auto others = static_cast<double>(partner_count_ - 1);
+  const auto first = occurrences.begin();
+  const auto last = occurrences.end();
   for (auto at = first; at != last; ++at) {
+    if (terms_[at->term].common) continue;
     const std::optional<PositionRange> sentence = sentence_of(at->position);
     neighbours_.clear();
     const auto meet = [&](const Occurrence& other, uint32_t distance) {
       const bool shares_sentence = sentence && sentence->contains(other.position);
       if (distance > reach && !shares_sentence) return false;
-      if (other.term == at->term) return true;
+      if (other.term == at->term || terms_[other.term].common) return true;
       const auto known = std::ranges::find(neighbours_, other.term, &Neighbour::term);
       if (known == neighbours_.end()) {
         neighbours_.push_back({other.term, distance, shares_sentence});

@@ -36,7 +36,7 @@ class ProximityScorer {
     Positions in_document;
     double idf;
     bool common;           // counts by its plain frequency and is nobody's partner
-    double frequency = 0;  // in the section
+    double frequency = 0;  // in the section being scored, else 0
     double credit = 0;     // of its occurrences there
   };
   struct Occurrence {
@@ -57,7 +57,7 @@ class ProximityScorer {
   void collect_headings(uint32_t index);
   bool occurs_in_headings(const Term& term) const;
   double adjusted_frequency(size_t index) const;
-  void add_credits(const PositionRange& section);
+  void add_credits(std::span<const Occurrence> occurrences);
   double credit_of_distance(uint32_t distance) const;
   std::optional<PositionRange> sentence_of(uint32_t position) const;
 
@@ -69,8 +69,9 @@ class ProximityScorer {
   std::vector<StructureSpan> span_buffer_;
   std::span<const StructureSpan> spans_;
   std::vector<PositionRange> sentences_;  // only when sharing one earns a credit
-  std::vector<Occurrence> occurrences_;   // of all terms that are not common, by position
-  size_t partner_count_ = 0;              // how many of these terms occur in the section
+  std::vector<Occurrence> occurrences_;   // of all terms, by position
+  std::vector<uint32_t> present_;         // the terms that occur in the section
+  size_t partner_count_ = 0;              // how many of these are not common
   std::vector<PositionRange> headings_;
   std::vector<Neighbour> neighbours_;
   std::vector<ScoredSection> sections_;
