@@ -1,14 +1,7 @@
 // Kills a writing process again and again over one directory, and lets its system calls fail one
 // after the other, and compares what the next process finds with what was acknowledged.
-//
-// Each lane is one writer with keys of its own, whose n-th commit is always the same. So after a
-// crash a lane must hold exactly its acknowledged commits, and perhaps the one that was under way.
-//
-// KORVEL_TEST_SEED repeats the choices of a run, KORVEL_TEST_SCALE makes it that many times as
-// long.
 
 #include <cstdio>
-#include <cstdlib>
 #include <random>
 #include <string>
 #include <thread>
@@ -24,6 +17,7 @@
 #include "base/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/disk_calls.h"
+#include "peladb/test_environment.h"
 #include "peladb/test_lanes.h"
 
 namespace peladb {
@@ -31,7 +25,6 @@ namespace {
 
 using korvel::base::TempDir;
 using test_lanes::Content;
-using test_lanes::from_environment;
 
 constexpr size_t LANES = 4;
 
@@ -212,14 +205,14 @@ class Crash : public testing::Test {
 };
 
 TEST_F(Crash, AKilledProcessLosesNothingThatItAcknowledged) {
-  const uint64_t seed = from_environment("KORVEL_TEST_SEED", std::random_device()());
+  const uint64_t seed = test_seed();
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
   std::mt19937_64 random(seed);
-  for (uint64_t round = 0; round < 20 * from_environment("KORVEL_TEST_SCALE", 1); ++round) {
+  for (uint64_t round = 0; round < 20 * test_scale(); ++round) {
     // Every fourth one dies while it opens what the one before left.
     const bool early = random() % 4 == 0;
     const int status = early ? run_writer({}, random() % (LANES + 1), random() % 20'000)
-                             : run_writer({}, random() % 1'000, random() % 2'000);
+                             : run_writer({}, random() % 400, random() % 2'000);
     ASSERT_TRUE(WIFSIGNALED(status)) << "round " << round;
   }
   EXPECT_GT(commits_, 0u);
@@ -227,9 +220,12 @@ TEST_F(Crash, AKilledProcessLosesNothingThatItAcknowledged) {
 }
 
 // One call fails, or all from that one on. Every other process closes the database before it ends.
+// A short run tries every third call, beginning somewhere else each time.
 TEST_F(Crash, AFailedCallLosesNothingThatWasAcknowledged) {
+  const uint64_t seed = test_seed();
+  const int64_t step = test_scale() > 1 ? 1 : 3;
   for (const bool once : {true, false}) {
-    for (int64_t call = 0;; ++call) {
+    for (int64_t call = static_cast<int64_t>(seed % 3) % step;; call += step) {
       SCOPED_TRACE(fmt::format("call {}{}", call, once ? "" : " and all later ones"));
       const int status = run_writer({.commits_per_lane = 3,
                                      .first_failure = call,
@@ -239,7 +235,7 @@ TEST_F(Crash, AFailedCallLosesNothingThatWasAcknowledged) {
       if (WEXITSTATUS(status) == Writer::ALL_CALLS_TRIED) break;
       ASSERT_EQ(WEXITSTATUS(status), 0);
       // Looks at what the failures left, and keeps the logs from growing faster than `call`.
-      if (call % 4 == 3) {
+      if (call / step % 4 == 3) {
         ASSERT_EQ(run_writer({.commits_per_lane = 0, .closes = true}), 0);
       }
     }

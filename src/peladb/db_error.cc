@@ -54,8 +54,6 @@ DbError DbError::from_status(int32_t code) {
   return unknown(fmt::format("code {}", code));
 }
 
-int32_t DbError::to_status() const { return names_of(kind_).status; }
-
 std::string DbError::to_string() const {
   return fmt::format("{}{}", names_of(kind_).prefix, message_);
 }

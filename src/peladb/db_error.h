@@ -62,8 +62,6 @@ class DbError {
 
   // The error behind a status number that crossed a thread boundary; 0 is success and has none.
   static DbError from_status(int32_t code);
-  // The number that from_status() turns back into this kind.
-  int32_t to_status() const;
 
   Kind kind() const { return kind_; }
   bool is(Kind kind) const { return kind_ == kind; }

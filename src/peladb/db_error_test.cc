@@ -38,9 +38,6 @@ TEST(DbError, StatusNumbersComeBackAsErrors) {
     const DbError error = DbError::from_status(expected.status);
     EXPECT_EQ(error.kind(), expected.kind) << expected.status;
     EXPECT_EQ(error.to_string(), expected.text);
-    if (expected.kind != DbError::Kind::Unknown) {
-      EXPECT_EQ(error.to_status(), expected.status);
-    }
   }
 }
 

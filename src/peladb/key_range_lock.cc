@@ -29,18 +29,6 @@ std::optional<KeyRangeGuard> KeyRangeLock::try_lock(KeyRange range) {
   return hold(std::move(range));
 }
 
-std::optional<KeyRange> KeyRangeLock::span(
-    std::span<const std::pair<std::string_view, std::string_view>> tables,
-    const Comparator& comparator) {
-  if (tables.empty()) return std::nullopt;
-  auto [smallest, largest] = tables.front();
-  for (const auto& [first, last] : tables.subspan(1)) {
-    if (comparator.compare(first, smallest) < 0) smallest = first;
-    if (comparator.compare(last, largest) > 0) largest = last;
-  }
-  return KeyRange{std::string(smallest), std::string(largest)};
-}
-
 bool KeyRangeLock::is_free(const KeyRange& range) const {
   const auto ends_before = [this](const KeyRange& a, const KeyRange& b) {
     return a.end && b.start && comparator_->compare(*a.end, *b.start) < 0;

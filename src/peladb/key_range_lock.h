@@ -11,9 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -57,12 +55,6 @@ class KeyRangeLock : public std::enable_shared_from_this<KeyRangeLock> {
   KeyRangeGuard lock(KeyRange range);
   // None at once when a held range overlaps.
   std::optional<KeyRangeGuard> try_lock(KeyRange range);
-
-  // The range from the smallest of the smallest keys to the largest of the largest keys of some
-  // tables, given as (smallest, largest); none without tables.
-  static std::optional<KeyRange> span(
-      std::span<const std::pair<std::string_view, std::string_view>> tables,
-      const Comparator& comparator);
 
  private:
   friend class KeyRangeGuard;

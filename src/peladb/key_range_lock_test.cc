@@ -65,16 +65,6 @@ TEST(KeyRangeLockTest, WaitersExcludeEachOther) {
   EXPECT_EQ(passes, 800);
 }
 
-TEST(KeyRangeLockTest, SpansTables) {
-  const auto memcmp_order = comparator_by_name("memcmp");
-  EXPECT_FALSE(KeyRangeLock::span({}, *memcmp_order).has_value());
-  const std::pair<std::string_view, std::string_view> tables[] = {
-      {"c", "d"}, {"b", "c"}, {"e", "g"}};
-  const auto span = KeyRangeLock::span(tables, *memcmp_order);
-  EXPECT_EQ(span->start, "b");
-  EXPECT_EQ(span->end, "g");
-}
-
 TEST(FailStopLatchTest, KeepsTheFirstMessage) {
   FailStopLatch latch;
   EXPECT_TRUE(latch.check().has_value());

@@ -9,6 +9,7 @@
 #include "base/hash.h"
 #include "base/result.h"
 #include "base/utf8.h"
+#include "peladb/length_prefixed.h"
 
 namespace peladb::manifest {
 
@@ -27,12 +28,7 @@ constexpr std::string_view OBJECT_TAG = "PELAOBJ1";
 constexpr std::string_view NONCE_TAG = "PELAINS1";
 constexpr std::string_view UNIFIED_TAG = "PELAWAL1\x01";
 
-void put_bytes(std::string& out, std::string_view bytes) {
-  put_varint(out, bytes.size());
-  out += bytes;
-}
-
-void put_value(std::string& out, const std::string& text) { put_bytes(out, text); }
+void put_value(std::string& out, const std::string& text) { put_length_prefixed(out, text); }
 void put_value(std::string& out, uint64_t number) { put_varint(out, number); }
 
 // An optional field of the tables. Each section lists, family by family, the tables that have it.
@@ -66,20 +62,12 @@ void put_table(std::string& out, const TableMeta& table) {
                                 table.max_seq, table.klog_bytes, table.vlog_bytes}) {
     put_varint(out, number);
   }
-  put_bytes(out, table.smallest);
-  put_bytes(out, table.largest);
-}
-
-bool read_bytes(ByteReader& in, std::string& out) {
-  uint64_t length = 0;
-  std::string_view bytes;
-  if (!in.read_varint(length) || !in.read_bytes(length, bytes)) return false;
-  out = bytes;
-  return true;
+  put_length_prefixed(out, table.smallest);
+  put_length_prefixed(out, table.largest);
 }
 
 bool read_value(ByteReader& in, std::string& out) {
-  return read_bytes(in, out) && korvel::base::is_valid_utf8(out);
+  return read_length_prefixed(in, out) && korvel::base::is_valid_utf8(out);
 }
 bool read_value(ByteReader& in, uint64_t& out) { return in.read_varint(out); }
 
@@ -108,7 +96,7 @@ bool read_table(ByteReader& in, TableMeta& table) {
     return false;
   }
   table.level = static_cast<uint32_t>(level);
-  return read_bytes(in, table.smallest) && read_bytes(in, table.largest);
+  return read_length_prefixed(in, table.smallest) && read_length_prefixed(in, table.largest);
 }
 
 // Counts are never trusted for an allocation: the lists grow with what is really there.
@@ -118,7 +106,8 @@ bool read_families(ByteReader& in, DbManifest& manifest) {
   for (; families > 0; --families) {
     CfManifest& family = manifest.column_families.emplace_back();
     uint64_t tables = 0;
-    if (!read_value(in, family.name) || !read_bytes(in, family.options) || !in.read_varint(tables))
+    if (!read_value(in, family.name) || !read_length_prefixed(in, family.options) ||
+        !in.read_varint(tables))
       return false;
     for (; tables > 0; --tables) {
       if (!read_table(in, family.tables.emplace_back())) return false;
@@ -171,8 +160,8 @@ std::string encode(const DbManifest& manifest) {
   put_le64(out, manifest.last_seq);
   put_varint(out, manifest.column_families.size());
   for (const CfManifest& family : manifest.column_families) {
-    put_bytes(out, family.name);
-    put_bytes(out, family.options);
+    put_length_prefixed(out, family.name);
+    put_length_prefixed(out, family.options);
     put_varint(out, family.tables.size());
     for (const TableMeta& table : family.tables) put_table(out, table);
   }

@@ -1,9 +1,6 @@
 // Random operations on a database beside std::map, which knows what every read has to give.
-//
-// KORVEL_TEST_SEED repeats a run, KORVEL_TEST_SCALE makes it that many times as long.
 
 #include <algorithm>
-#include <cstdlib>
 #include <map>
 #include <optional>
 #include <random>
@@ -16,16 +13,12 @@
 #include "peladb/comparator.h"
 #include "peladb/db.h"
 #include "peladb/ingestion.h"
+#include "peladb/test_environment.h"
 
 namespace peladb {
 namespace {
 
 using korvel::base::TempDir;
-
-uint64_t from_environment(const char* name, uint64_t otherwise) {
-  const char* const text = std::getenv(name);
-  return text == nullptr ? otherwise : std::strtoull(text, nullptr, 10);
-}
 
 struct KeyLess {
   std::shared_ptr<const Comparator> comparator;
@@ -367,9 +360,9 @@ class ModelRun {
 class Model : public testing::TestWithParam<const char*> {};
 
 TEST_P(Model, EveryReadGivesWhatAMapWouldGive) {
-  const uint64_t seed = from_environment("KORVEL_TEST_SEED", std::random_device()());
+  const uint64_t seed = test_seed();
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
-  ModelRun(GetParam(), seed).run(7'000 * from_environment("KORVEL_TEST_SCALE", 1));
+  ModelRun(GetParam(), seed).run(7'000 * test_scale());
 }
 
 INSTANTIATE_TEST_SUITE_P(Orders, Model, testing::Values("memcmp", "reverse", "case_insensitive"),

@@ -8,6 +8,7 @@
 
 #include "base/bytes.h"
 #include "base/utf8.h"
+#include "peladb/length_prefixed.h"
 #include "peladb/options.h"
 
 namespace peladb {
@@ -27,25 +28,20 @@ constexpr std::string_view PARTITION_FN_TAG = "PELAPFN1";
 constexpr std::string_view COMPACTION_TAG = "PELACMP1";
 constexpr std::string_view BLOCK_SIZE_TAG = "PELABLK1";
 
-void put_bytes(std::string& out, std::string_view bytes) {
-  put_varint(out, bytes.size());
-  out += bytes;
-}
-
 void put_element(std::string& out, Compression compression) {
   put_u8(out, static_cast<uint8_t>(compression));
 }
 void put_element(std::string& out, const PrefixCompression& rule) {
-  put_bytes(out, rule.prefix);
+  put_length_prefixed(out, rule.prefix);
   put_element(out, rule.compression);
 }
 void put_element(std::string& out, const PartitionRule& rule) {
-  put_bytes(out, rule.prefix);
-  put_bytes(out, rule.name);
+  put_length_prefixed(out, rule.prefix);
+  put_length_prefixed(out, rule.name);
 }
 void put_element(std::string& out, const TierRule& rule) {
-  put_bytes(out, rule.prefix);
-  put_bytes(out, rule.tier);
+  put_length_prefixed(out, rule.prefix);
+  put_length_prefixed(out, rule.tier);
   put_le64(out, rule.age.to_micros());
 }
 
@@ -63,16 +59,8 @@ void put_list_rest(std::string& out, const std::vector<Element>& list) {
   for (size_t i = first; i < list.size(); ++i) put_element(out, list[i]);
 }
 
-bool read_bytes(ByteReader& in, std::string& out) {
-  uint64_t length = 0;
-  std::string_view bytes;
-  if (!in.read_varint(length) || !in.read_bytes(length, bytes)) return false;
-  out = bytes;
-  return true;
-}
-
 bool read_text(ByteReader& in, std::string& out) {
-  if (!read_bytes(in, out)) return false;
+  if (!read_length_prefixed(in, out)) return false;
   out = korvel::base::to_valid_utf8(out);
   return true;
 }
@@ -107,13 +95,14 @@ bool read_element(ByteReader& in, Compression& out) {
   return true;
 }
 bool read_element(ByteReader& in, PrefixCompression& out) {
-  return read_bytes(in, out.prefix) && read_element(in, out.compression);
+  return read_length_prefixed(in, out.prefix) && read_element(in, out.compression);
 }
 bool read_element(ByteReader& in, PartitionRule& out) {
-  return read_bytes(in, out.prefix) && read_text(in, out.name);
+  return read_length_prefixed(in, out.prefix) && read_text(in, out.name);
 }
 bool read_element(ByteReader& in, TierRule& out) {
-  return read_bytes(in, out.prefix) && read_text(in, out.tier) && read_duration(in, out.age);
+  return read_length_prefixed(in, out.prefix) && read_text(in, out.tier) &&
+         read_duration(in, out.age);
 }
 
 // Nothing is stored unless the whole list can be read.
@@ -170,7 +159,7 @@ bool skip_tag(ByteReader& in, std::string_view tag) {
 
 std::string ColumnFamilyConfig::encode() const {
   std::string out;
-  put_bytes(out, comparator);
+  put_length_prefixed(out, comparator);
   put_element(out, compression);
   put_le64(out, write_buffer_size);
   put_le64(out, level_size_ratio);
@@ -208,7 +197,7 @@ std::string ColumnFamilyConfig::encode() const {
   }
   if (scheme_id) {
     out += PARTITION_FN_TAG;
-    put_bytes(out, *scheme_id);
+    put_length_prefixed(out, *scheme_id);
   }
 
   const ColumnFamilyConfig defaults;

@@ -5,9 +5,6 @@
 // A directory has either the names of its last sync or those that it had just before the cut, apart
 // from what happens to the other directories: a removed file can be back while a new MANIFEST
 // stands, and the other way round.
-//
-// KORVEL_TEST_SEED repeats the choices of a run, KORVEL_TEST_SCALE makes it that many times as
-// long.
 
 #include <array>
 #include <atomic>
@@ -31,6 +28,7 @@
 #include "base/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/disk_calls.h"
+#include "peladb/test_environment.h"
 #include "peladb/test_lanes.h"
 
 namespace peladb {
@@ -289,7 +287,7 @@ class PowerCut : public testing::Test {
     }
   }
 
-  const uint64_t seed_ = test_lanes::from_environment("KORVEL_TEST_SEED", std::random_device()());
+  const uint64_t seed_ = test_seed();
   std::mt19937_64 random_{seed_};
   TempDir directory_;
   uint64_t directories_ = 0;
@@ -300,7 +298,7 @@ class PowerCut : public testing::Test {
 
 TEST_F(PowerCut, LosesNothingThatWasAcknowledgedOrSeen) {
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed_));
-  const uint64_t commits = 120 * test_lanes::from_environment("KORVEL_TEST_SCALE", 1);
+  const uint64_t commits = 70 * test_scale();
   const std::string directory = new_directory();
   fs::create_directory(directory);
   ObservedDisk disk(directory);

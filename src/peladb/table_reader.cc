@@ -7,6 +7,7 @@
 #include "base/assert.h"
 #include "base/result.h"
 #include "peladb/block_frame.h"
+#include "peladb/length_prefixed.h"
 
 namespace peladb {
 
@@ -32,11 +33,6 @@ Result<std::string> read_framed_block(const TierReader& file, uint64_t file_leng
   KORVEL_TRY(decoded, decode_block_frame(frame));
   if (decoded.consumed != length) return corruption();
   return std::move(decoded.block);
-}
-
-bool read_key(base::ByteReader& reader, std::string_view& key) {
-  uint64_t length = 0;
-  return reader.read_varint(length) && reader.read_bytes(length, key);
 }
 
 }  // namespace
@@ -103,9 +99,7 @@ Status TableReader::load(const TierReader& file, uint64_t file_length) {
     KORVEL_TRY(payload,
                read_framed_block(file, file_length, footer_.index_offset, footer_.index_length));
     base::ByteReader reader(payload);
-    std::string_view first_key;
-    if (!read_key(reader, first_key)) return corruption();
-    first_key_ = first_key;
+    if (!read_length_prefixed(reader, first_key_)) return corruption();
     KORVEL_TRY_VOID(load_index_entries(reader, file_length));
   }
   index_.finish();
@@ -120,7 +114,7 @@ Status TableReader::load_index_entries(base::ByteReader& reader, uint64_t file_l
   }
   for (; count != 0; --count) {
     TableIndex::Entry entry{};
-    if (!read_key(reader, entry.separator) || !reader.read_varint(entry.sequence) ||
+    if (!read_length_prefixed(reader, entry.separator) || !reader.read_varint(entry.sequence) ||
         !reader.read_varint(entry.block.offset) || !reader.read_varint(entry.block.length) ||
         entry.block.length < BLOCK_FRAME_HEADER_BYTES ||
         !is_inside(entry.block.offset, entry.block.length, file_length)) {
@@ -144,9 +138,7 @@ Status TableReader::load_index_node(const TierReader& file, uint64_t file_length
   uint8_t kind = 0;
   if (!reader.read_u8(kind) || kind > INDEX_NODE_LEAF) return corruption();
   if (depth == 0) {
-    std::string_view first_key;
-    if (!read_key(reader, first_key)) return corruption();
-    first_key_ = first_key;
+    if (!read_length_prefixed(reader, first_key_)) return corruption();
   }
   if (kind == INDEX_NODE_LEAF) return load_index_entries(reader, file_length);
 
@@ -156,7 +148,7 @@ Status TableReader::load_index_node(const TierReader& file, uint64_t file_length
     std::string_view key;
     uint64_t child_offset = 0;
     uint64_t child_length = 0;
-    if (!read_key(reader, key) || !reader.read_varint(child_offset) ||
+    if (!read_length_prefixed(reader, key) || !reader.read_varint(child_offset) ||
         !reader.read_varint(child_length)) {
       return corruption();
     }

@@ -12,6 +12,7 @@
 #include "peladb/block_frame.h"
 #include "peladb/bloom.h"
 #include "peladb/codec.h"
+#include "peladb/length_prefixed.h"
 #include "peladb/table_entry.h"
 
 namespace peladb {
@@ -34,11 +35,6 @@ TableWriterOptions with_defaults(TableWriterOptions options) {
   }
   if (options.block_size == 0) options.block_size = DEFAULT_BLOCK_SIZE;
   return options;
-}
-
-void put_key(std::string& out, std::string_view key) {
-  base::put_varint(out, key.size());
-  out.append(key);
 }
 
 // A short key at or after `last` and before `next`, which is greater than `last` in the order of
@@ -248,7 +244,7 @@ Result<BlockSpan> TableWriter::write_raw_block(std::string_view block) {
 void TableWriter::put_index_entries(std::string& out, std::span<const IndexEntry> entries) {
   base::put_varint(out, entries.size());
   for (const IndexEntry& entry : entries) {
-    put_key(out, entry.separator);
+    put_length_prefixed(out, entry.separator);
     base::put_varint(out, entry.sequence);
     base::put_varint(out, entry.block.offset);
     base::put_varint(out, entry.block.length);
@@ -258,7 +254,7 @@ void TableWriter::put_index_entries(std::string& out, std::span<const IndexEntry
 Result<BlockSpan> TableWriter::write_index() {
   if (options_.partitioned_index) return write_partitioned_index();
   std::string payload;
-  put_key(payload, first_key_);
+  put_length_prefixed(payload, first_key_);
   put_index_entries(payload, index_);
   return write_raw_block(payload);
 }
@@ -283,10 +279,10 @@ Result<BlockSpan> TableWriter::write_partitioned_index() {
   const auto write_internal = [&](std::span<const Child> children, bool is_root) {
     std::string payload;
     base::put_u8(payload, INDEX_NODE_INTERNAL);
-    if (is_root) put_key(payload, first_key_);
+    if (is_root) put_length_prefixed(payload, first_key_);
     base::put_varint(payload, children.size());
     for (const Child& child : children) {
-      put_key(payload, child.last_key);
+      put_length_prefixed(payload, child.last_key);
       base::put_varint(payload, child.node.offset);
       base::put_varint(payload, child.node.length);
     }

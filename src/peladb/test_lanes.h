@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
 #include <map>
 #include <optional>
 #include <random>
@@ -26,11 +25,6 @@ struct Write {
   std::string key;
   std::optional<std::string> value;  // none for a deletion
 };
-
-inline uint64_t from_environment(const char* name, uint64_t otherwise) {
-  const char* const text = std::getenv(name);
-  return text == nullptr ? otherwise : std::strtoull(text, nullptr, 10);
-}
 
 inline std::vector<Write> writes_of(size_t lane, uint64_t commit) {
   std::mt19937_64 random(lane * 1'000'003 + commit);
