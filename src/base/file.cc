@@ -30,6 +30,7 @@ std::expected<void, IoError> write_all(std::string_view bytes, const WriteSome& 
   while (!bytes.empty()) {
     const ssize_t written = uninterrupted([&] { return write_some(bytes); });
     if (written < 0) return last_error();
+    if (written == 0) return std::unexpected(IoError{IoError::NO_PROGRESS});
     bytes.remove_prefix(static_cast<size_t>(written));
   }
   return {};
@@ -38,6 +39,7 @@ std::expected<void, IoError> write_all(std::string_view bytes, const WriteSome& 
 }  // namespace
 
 std::string IoError::message() const {
+  if (code == NO_PROGRESS) return "failed to write whole buffer";
   return std::generic_category().message(code) + " (os error " + std::to_string(code) + ")";
 }
 

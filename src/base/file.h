@@ -12,6 +12,9 @@
 namespace korvel::base {
 
 struct IoError {
+  // In place of an errno: the system took none of the bytes and gave no reason.
+  static constexpr int NO_PROGRESS = -1;
+
   int code;  // errno
 
   // "No such file or directory (os error 2)"

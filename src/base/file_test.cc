@@ -4,10 +4,19 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "base/log.h"
 #include "base/temp_dir.h"
+#include "base/test_environment.h"
+
+// Stands in for the system's function, so that a test can have a file that takes nothing.
+static bool file_takes_nothing = false;
+
+extern "C" ssize_t pwrite(int fd, const void* from, size_t length, off_t offset) {
+  return file_takes_nothing ? 0 : ::syscall(SYS_pwrite64, fd, from, length, offset);
+}
 
 namespace korvel::base {
 namespace {
@@ -52,6 +61,19 @@ TEST(File, ReadsFewerBytesOnlyAtTheEnd) {
   EXPECT_EQ(file->read_at(100, bytes, 4), 0u);
 }
 
+TEST(File, AWriteWithoutProgressFails) {
+  const TempDir directory;
+  const auto file = File::open(directory.file("data"), O_RDWR | O_CREAT);
+  ASSERT_TRUE(file);
+  file_takes_nothing = true;
+  const auto written = file->write_at(0, "x");
+  const auto empty = file->write_at(0, "");
+  file_takes_nothing = false;
+  ASSERT_FALSE(written);
+  EXPECT_EQ(written.error().message(), "failed to write whole buffer");
+  EXPECT_TRUE(empty);
+}
+
 TEST(File, ParentDirectories) {
   EXPECT_EQ(parent_directory("a/b/c"), "a/b");
   EXPECT_EQ(parent_directory("/a"), "/");
@@ -72,7 +94,7 @@ TEST(LogFilter, TheLongestMatchingModuleDecides) {
 }
 
 TEST(Log, WritesOneLineAnEventOnceStarted) {
-  ::setenv("NO_COLOR", "1", 1);
+  const TestEnvironment environment({{"NO_COLOR", "1"}});
   testing::internal::CaptureStderr();
   log_error("server", "before the start");
   start_logging(LogFilter::parse("info"));
@@ -80,12 +102,14 @@ TEST(Log, WritesOneLineAnEventOnceStarted) {
   log_event(LogLevel::Warn, "storage", "segment {} is unreadable",
             {{"segment", "a \"b\""}, {"attempt", 3}, {"final", false}, {"share", 0.5}});
   log_info("server", "opened {} segments", 7);
+  log_info("server", "refused {}", "a\nb\x1B");
   log_debug("server", "not shown");
   const std::string lines = testing::internal::GetCapturedStderr();
   EXPECT_THAT(lines, testing::MatchesRegex(
                          "[-0-9]+T[:.0-9]+Z warning storage: segment \\{\\} is unreadable "
                          "segment=\"a \\\\\"b\\\\\"\" attempt=3 final=false share=0.5\n"
-                         "[-0-9]+T[:.0-9]+Z +info server: opened 7 segments\n"));
+                         "[-0-9]+T[:.0-9]+Z +info server: opened 7 segments\n"
+                         "[-0-9]+T[:.0-9]+Z +info server: refused a\\\\nb\\\\u\\{1b\\}\n"));
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "base/log.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <memory>
 #include <optional>
 
@@ -9,6 +8,7 @@
 #include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/ansicolor_sink.h>
 
+#include "base/env_text.h"
 #include "base/text.h"
 
 namespace korvel::base {
@@ -53,6 +53,18 @@ std::string_view trimmed(std::string_view text) {
   while (!text.empty() && text.front() == ' ') text.remove_prefix(1);
   while (!text.empty() && text.back() == ' ') text.remove_suffix(1);
   return text;
+}
+
+// An event stays one line whatever its text holds: nobody outside can make up events of his own.
+void append_one_line(std::string& out, std::string_view text) {
+  for (const char c : text) {
+    if (static_cast<uint8_t>(c) >= ' ' && c != 0x7F) {
+      out += c;
+    } else {
+      const std::string literal = quoted({&c, 1});
+      out.append(literal, 1, literal.size() - 2);
+    }
+  }
 }
 
 struct ValueText {
@@ -103,9 +115,8 @@ LogLevel LogFilter::lowest() const {
 }
 
 void start_logging(LogFilter filter, LogDestination destination) {
-  const char* no_color = std::getenv("NO_COLOR");
-  const auto colors = no_color == nullptr || *no_color == '\0' ? spdlog::color_mode::always
-                                                               : spdlog::color_mode::never;
+  const auto colors = env_text("NO_COLOR").value_or("").empty() ? spdlog::color_mode::always
+                                                                : spdlog::color_mode::never;
   std::shared_ptr<spdlog::sinks::sink> sink;
   if (destination == LogDestination::Stdout)
     sink = std::make_shared<spdlog::sinks::ansicolor_stdout_sink_mt>(colors);
@@ -133,7 +144,8 @@ void log_event(LogLevel level, std::string_view module, std::string_view message
                std::initializer_list<LogField> fields) {
   if (!log_enabled(level, module)) return;
   std::string line;
-  line.append(module).append(": ").append(message);
+  line.append(module).append(": ");
+  append_one_line(line, message);
   for (const LogField& field : fields)
     line.append(" ").append(field.name).append("=").append(std::visit(ValueText(), field.value));
   logging.load(std::memory_order_acquire)->logger->log(spdlog_level(level), line);

@@ -1,9 +1,11 @@
 #include "base/thread.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <exception>
+#include <vector>
 
 #include <sched.h>
 
@@ -11,10 +13,17 @@
 
 namespace korvel::base {
 
-size_t available_cpus() {
-  cpu_set_t allowed;
-  if (sched_getaffinity(0, sizeof(allowed), &allowed) != 0) return 1;
-  return static_cast<size_t>(std::max(CPU_COUNT(&allowed), 1));
+size_t available_cpus(size_t unreported) {
+  // The system refuses a set with less room than it has CPUs.
+  constexpr size_t SETS_MAX = 64;
+  for (size_t sets = 1; sets <= SETS_MAX; sets *= 2) {
+    std::vector<cpu_set_t> allowed(sets);
+    const size_t bytes = sets * sizeof(cpu_set_t);
+    if (sched_getaffinity(0, bytes, allowed.data()) == 0)
+      return static_cast<size_t>(std::max(CPU_COUNT_S(bytes, allowed.data()), 1));
+    if (errno != EINVAL) break;
+  }
+  return unreported;
 }
 
 bool run_reported(const char* name, FunctionRef<void()> task) noexcept {

@@ -16,7 +16,8 @@
 namespace korvel::base {
 
 // The CPUs this process may run on, which can be fewer than the machine has; at least 1.
-size_t available_cpus();
+// `unreported` stands in where the system doesn't tell.
+size_t available_cpus(size_t unreported = 1);
 
 // The top of a thread or task: runs it, and writes an exception that it lets escape to stderr under
 // the task's name. Returns whether the task ended normally.

@@ -7,9 +7,9 @@
 #include <fmt/format.h>
 
 #include "base/assert.h"
+#include "base/number_text.h"
 #include "base/result.h"
 #include "base/utf8.h"
-#include "config/number_text.h"
 #include "config/text_layout.h"
 
 namespace korvel::cli {
@@ -30,13 +30,13 @@ std::expected<ArgumentValue, std::string> parse_value(const ArgumentSpec& argume
     case ValueType::U32: {
       const uint64_t max = argument.type == ValueType::U32 ? std::numeric_limits<uint32_t>::max()
                                                            : std::numeric_limits<uint64_t>::max();
-      const auto number = config::parse_u64(text);
+      const auto number = base::parse_u64(text);
       if (!number || *number > max)
         return std::unexpected(fmt::format("not a whole number from 0 to {}", max));
       return *number;
     }
     case ValueType::F32: {
-      const auto number = config::parse_f32(text);
+      const auto number = base::parse_f32(text);
       if (!number) return std::unexpected("not a floating-point number");
       return *number;
     }

@@ -59,6 +59,7 @@ bool check_namespaces(const BucketStore& bucket) {
   }
   std::set<std::string_view> names;
   for (const objstore::ListedObject& object : *objects) {
+    if (!object.key.starts_with(prefix)) continue;
     const std::string_view rest = std::string_view(object.key).substr(prefix.size());
     names.insert(rest.substr(0, rest.find('/')));
   }

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include <sched.h>
+#include "base/thread.h"
 
 namespace korvel::config {
 namespace {
@@ -21,12 +21,7 @@ constexpr std::string_view IMPACTS[] = {"tf", "off"};
 constexpr std::string_view COMPRESSIONS[] = {"none", "lz4fast", "lz4", "snappy", "zstd", "flate"};
 constexpr std::string_view TEXT_LOCALITIES[] = {"local", "bucket"};
 
-// Twice the CPUs that this process may run on, which can be fewer than the machine has.
-uint64_t default_max_segments() {
-  cpu_set_t cpus;
-  if (sched_getaffinity(0, sizeof(cpus), &cpus) != 0) return 16;
-  return 2 * static_cast<uint64_t>(CPU_COUNT(&cpus));
-}
+uint64_t default_max_segments() { return 2 * base::available_cpus(8); }
 
 CatalogEntry flag(std::string_view key, bool value, std::string_view help) {
   return {key, help, SettingKind::Bool, value, std::monostate{}, SettingScope::Startup};

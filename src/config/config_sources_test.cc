@@ -2,14 +2,16 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
 #include "base/file.h"
 #include "base/temp_dir.h"
+#include "base/test_environment.h"
 #include "config/flatten_yaml.h"
 
 namespace korvel::config {
 namespace {
+
+using base::TestEnvironment;
 
 // What `key` resolves to from a file with `yaml` and the environment, or the error's message.
 std::string resolved(std::string_view yaml, std::string_view key) {
@@ -18,15 +20,6 @@ std::string resolved(std::string_view yaml, std::string_view key) {
   const auto settings = std::move(*sources).with_env().resolve();
   return settings ? settings->describe(key) : settings.error().message();
 }
-
-class Variable {
- public:
-  Variable(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
-  ~Variable() { unsetenv(name_); }
-
- private:
-  const char* name_;
-};
 
 TEST(ConfigSources, FlattensYaml) {
   const struct {
@@ -172,15 +165,15 @@ TEST(ConfigSources, EnvironmentWinsOverTheFile) {
       {"KORVEL_SERVER__DATA_DIR", "/d\xff", "setting server.data_dir expects string, got /d\uFFFD"},
   };
   for (const auto& test : CASES) {
-    const Variable variable(test.name, test.value);
+    const TestEnvironment variable({{test.name, test.value}});
     EXPECT_EQ(resolved("log.level: warn", "log.level"), test.expected) << test.name;
   }
-  const Variable variable("KORVEL_TIER__COLD__ENABLED", "false");
+  const TestEnvironment variable({{"KORVEL_TIER__COLD__ENABLED", "false"}});
   EXPECT_TRUE(resolved("", "").starts_with("setting tier.cold.enabled (from env) is catalogued"));
 }
 
 TEST(ConfigSources, CommandLineWinsOverAll) {
-  const Variable variable("KORVEL_LOG__LEVEL", "debug");
+  const TestEnvironment variable({{"KORVEL_LOG__LEVEL", "debug"}});
   auto sources = ConfigSources().with_env();
   sources.cli.emplace_back("log.level", EnumWord{"trace"});
   EXPECT_EQ(std::move(sources).resolve()->describe("log.level"), "log.level=trace (cli)");
@@ -210,11 +203,19 @@ TEST(Settings, GettersAnswerOnlyForTheirType) {
 
 TEST(Settings, EnvLineNeverShowsTheSecret) {
   EXPECT_EQ(env_line("KORVEL_S3_SECRET"), "KORVEL_S3_SECRET=<unset>");
-  const Variable secret("KORVEL_S3_SECRET", "");
+  const TestEnvironment secret({{"KORVEL_S3_SECRET", ""}});
   EXPECT_EQ(env_line("KORVEL_S3_SECRET"), "KORVEL_S3_SECRET=<set, redacted>");
-  const Variable endpoint("KORVEL_S3_ENDPOINT", "");
-  EXPECT_EQ(env_line("KORVEL_S3_ENDPOINT"), "KORVEL_S3_ENDPOINT=");
-  const Variable damaged("KORVEL_S3_BUCKET", "\xff");
+  const std::pair<const char*, const char*> endpoints[] = {
+      {"", ""},
+      {"http://host:9000/a@b", "http://host:9000/a@b"},
+      {"http://key:p@ss@host:9000/", "http://<redacted>@host:9000/"},
+      {"key:pass@host", "<redacted>@host"},
+  };
+  for (const auto& [value, shown] : endpoints) {
+    const TestEnvironment endpoint({{"KORVEL_S3_ENDPOINT", value}});
+    EXPECT_EQ(env_line("KORVEL_S3_ENDPOINT"), std::string("KORVEL_S3_ENDPOINT=") + shown);
+  }
+  const TestEnvironment damaged({{"KORVEL_S3_BUCKET", "\xff"}});
   EXPECT_EQ(env_line("KORVEL_S3_BUCKET"), "KORVEL_S3_BUCKET=<unset>");
 }
 

@@ -13,9 +13,9 @@
 #include <yaml-cpp/mark.h>
 #include <yaml-cpp/parser.h>
 
+#include "base/number_text.h"
 #include "base/result.h"
 #include "base/text.h"
-#include "config/number_text.h"
 
 namespace korvel::config {
 namespace {
@@ -161,7 +161,7 @@ std::optional<std::string> float_text(std::string_view text) {
   if (text == ".nan" || text == ".NaN" || text == ".NAN") return ".nan";
   // The words of our own number syntax, inf and nan, are plain text in YAML.
   if (unsigned_text.find_first_of("0123456789") == std::string_view::npos) return std::nullopt;
-  const auto number = parse_f64(text);
+  const auto number = base::parse_f64(text);
   if (!number || std::isinf(*number)) return std::nullopt;
   return base::debug_number(*number);
 }

@@ -4,9 +4,9 @@
 
 #include <fmt/format.h>
 
+#include "base/number_text.h"
 #include "base/text.h"
 #include "base/unicode.h"
-#include "config/number_text.h"
 
 namespace korvel::config {
 namespace {
@@ -38,7 +38,7 @@ std::optional<SettingValue> parse_duration(std::string_view text) {
     unit_ms = 3'600'000;
     text.remove_suffix(1);
   }
-  const auto count = parse_u64(base::trim_white_space(text));
+  const auto count = base::parse_u64(base::trim_white_space(text));
   uint64_t ms;
   if (!count || __builtin_mul_overflow(*count, unit_ms, &ms)) return std::nullopt;
   return SettingDuration{ms / 1000, static_cast<uint32_t>(ms % 1000 * 1'000'000)};
@@ -149,11 +149,11 @@ std::optional<SettingValue> parse_value(SettingKind kind, std::string_view text)
     case SettingKind::Bool:
       return parse_bool(text);
     case SettingKind::I64:
-      return to_setting_value(parse_i64(text));
+      return to_setting_value(base::parse_i64(text));
     case SettingKind::U64:
-      return to_setting_value(parse_u64(text));
+      return to_setting_value(base::parse_u64(text));
     case SettingKind::F64:
-      return to_setting_value(parse_f64(text));
+      return to_setting_value(base::parse_f64(text));
     case SettingKind::Str:
       return std::string(text);
     case SettingKind::Duration:

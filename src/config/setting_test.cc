@@ -1,11 +1,6 @@
 #include "config/setting.h"
 
-#include <cmath>
-#include <limits>
-
 #include <gtest/gtest.h>
-
-#include "config/number_text.h"
 
 namespace korvel::config {
 namespace {
@@ -83,13 +78,6 @@ TEST(Setting, ChecksConstraints) {
   EXPECT_EQ(check(words, std::string("lz4")).error(),
             R"(constraint Enum(["none", "lz4"]) does not apply to a string value)");
   EXPECT_TRUE(check(std::monostate{}, std::string("anything")));
-}
-
-TEST(NumberText, RoundsFloatsOutOfRangeLikeIeee) {
-  EXPECT_EQ(parse_f32("1e99"), std::numeric_limits<float>::infinity());
-  EXPECT_EQ(parse_f32("-1e-99"), 0.0F);
-  EXPECT_EQ(parse_f32("0.1"), 0.1F);
-  EXPECT_TRUE(std::isnan(*parse_f32("NaN")));
 }
 
 }  // namespace

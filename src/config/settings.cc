@@ -1,11 +1,10 @@
 #include "config/settings.h"
 
 #include <array>
-#include <cstdlib>
 
 #include <fmt/format.h>
 
-#include "base/utf8.h"
+#include "base/env_text.h"
 
 namespace korvel::config {
 
@@ -59,11 +58,20 @@ std::string Settings::describe_keys(std::span<const std::string_view> keys) cons
   return out;
 }
 
+// The text without what stands before the "@" of a URL's host: "https://user:password@host/".
+static std::string without_login(std::string_view url) {
+  const size_t scheme = url.find("://");
+  const size_t host = scheme == std::string_view::npos ? 0 : scheme + 3;
+  const size_t at = url.substr(0, url.find_first_of("/?#", host)).rfind('@');
+  if (at == std::string_view::npos || at < host) return std::string(url);
+  return fmt::format("{}<redacted>{}", url.substr(0, host), url.substr(at));
+}
+
 std::string env_line(const std::string& name) {
-  const char* value = std::getenv(name.c_str());
-  if (value == nullptr || !base::is_valid_utf8(value)) return name + "=<unset>";
+  const std::optional<std::string> value = base::env_text(name.c_str());
+  if (!value) return name + "=<unset>";
   if (name == "KORVEL_S3_SECRET") return name + "=<set, redacted>";
-  return fmt::format("{}={}", name, value);
+  return fmt::format("{}={}", name, without_login(*value));
 }
 
 }  // namespace korvel::config

@@ -16,10 +16,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/env_text.h"
 #include "base/file.h"
 #include "base/result.h"
 #include "objstore/capability_probe.h"
-#include "objstore/env_text.h"
 #include "objstore/store_spec.h"
 
 namespace korvel::objstore::capability {
@@ -53,7 +53,8 @@ class ScratchDirectory {
  public:
   ScratchDirectory() {
     const char* parent = std::getenv("TMPDIR");
-    path_ = fmt::format("{}/korvel-cas-{}", parent == nullptr ? "/tmp" : parent, run_id());
+    const bool has_parent = parent != nullptr && *parent != '\0';
+    path_ = fmt::format("{}/korvel-cas-{}", has_parent ? parent : "/tmp", run_id());
   }
   ScratchDirectory(const ScratchDirectory&) = delete;
   ScratchDirectory& operator=(const ScratchDirectory&) = delete;
@@ -259,8 +260,8 @@ Result<bool> prove_multi_writer_cas(ObjectStore& store, const std::string& spec,
 }
 
 int cas_contender_worker(std::string_view kind) {
-  const auto spec = env_text("KORVEL_CAS_SPEC");
-  const auto key = env_text("KORVEL_CAS_KEY");
+  const auto spec = base::env_text("KORVEL_CAS_SPEC");
+  const auto key = base::env_text("KORVEL_CAS_KEY");
   if (!spec || !key) return CONTENDER_FAILED;
   const auto store = open_spec(*spec);
   if (!store) return CONTENDER_FAILED;
@@ -278,13 +279,13 @@ int cas_contender_worker(std::string_view kind) {
 
   PutCondition condition = PutCondition::IfNotExists{};
   if (kind == VERSION_MATCH) {
-    auto version = env_text("KORVEL_CAS_VERSION");
+    auto version = base::env_text("KORVEL_CAS_VERSION");
     if (!version) return CONTENDER_FAILED;
     condition = PutCondition::IfMatch{std::move(*version)};
   } else if (kind != CREATE_ONLY) {
     return CONTENDER_FAILED;
   }
-  const std::string body = "contender-" + env_text("KORVEL_CAS_INDEX").value_or("");
+  const std::string body = "contender-" + base::env_text("KORVEL_CAS_INDEX").value_or("");
   const auto put = (*store)->put(*key, body, condition);
   if (put) return CONTENDER_WON;
   return put.error().is_lost_race() ? CONTENDER_REFUSED : CONTENDER_FAILED;

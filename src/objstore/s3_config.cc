@@ -2,21 +2,21 @@
 
 #include <fmt/format.h>
 
-#include "objstore/env_text.h"
+#include "base/env_text.h"
 #include "objstore/store_spec.h"
 
 namespace korvel::objstore {
 
 std::optional<S3Config> S3Config::from_env() {
-  auto endpoint = env_text("KORVEL_S3_ENDPOINT");
+  auto endpoint = base::env_text("KORVEL_S3_ENDPOINT");
   if (!endpoint) return std::nullopt;
   return S3Config{
       .endpoint = std::move(*endpoint),
-      .bucket = env_text("KORVEL_S3_BUCKET").value_or("korvel-wal"),
-      .region = env_text("KORVEL_S3_REGION").value_or("us-east-1"),
-      .access_key = env_text("KORVEL_S3_KEY").value_or(""),
-      .secret_key = env_text("KORVEL_S3_SECRET").value_or(""),
-      .root = env_text("KORVEL_S3_ROOT"),
+      .bucket = base::env_text("KORVEL_S3_BUCKET").value_or("korvel-wal"),
+      .region = base::env_text("KORVEL_S3_REGION").value_or("us-east-1"),
+      .access_key = base::env_text("KORVEL_S3_KEY").value_or(""),
+      .secret_key = base::env_text("KORVEL_S3_SECRET").value_or(""),
+      .root = base::env_text("KORVEL_S3_ROOT"),
       .path_style = true,
   };
 }

@@ -121,7 +121,8 @@ class S3Store final : public ObjectStore {
   std::string full_key(std::string_view key) const { return root_ + std::string(key); }
   S3Result<HttpResponse> read(std::string_view key, std::vector<HttpHeader> headers = {}) const;
   S3Result<uint64_t> size_of(std::string_view key) const;
-  // The refusal of a conditional put after an earlier attempt whose outcome is unknown.
+  // The end of a conditional put that failed with `refusal`, when an attempt may have written all
+  // the same.
   Result<std::string> settle_doubtful_put(std::string_view key, std::string_view bytes,
                                           Refusal refusal) const;
   Refusal out_of_bounds(std::string_view key, uint64_t offset, uint64_t len) const;
@@ -176,17 +177,22 @@ Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
   const auto response = with_retries([&] { return bucket_.send(http, request); }, &doubtful);
   if (response) return version_of(*response);
 
-  Refusal refusal = put_failure(key, condition, response.error());
-  if (doubtful && refusal.error().is_lost_race())
-    return settle_doubtful_put(key, bytes, std::move(refusal));
-  return refusal;
+  const S3Failure& failure = response.error();
+  Refusal refusal = put_failure(key, condition, failure);
+  doubtful |= failure.is_temporary && failure.may_have_been_done;
+  const bool is_conditional = version != nullptr || condition.is_if_not_exists();
+  if (!doubtful || !is_conditional) return refusal;
+  return settle_doubtful_put(key, bytes, std::move(refusal));
 }
 
 Result<std::string> S3Store::settle_doubtful_put(std::string_view key, std::string_view bytes,
                                                  Refusal refusal) const {
-  const auto current = with_retries([&] { return read(key); });
-  // Nobody can tell any more whether the earlier attempt wrote.
-  if (!current) return std::unexpected(ObjectStoreError::Conflict{std::string(key)});
+  const bool was_answered = refusal.error().is_lost_race();
+  // A service that answered none of the attempts gets one more chance, not four.
+  const auto current = was_answered ? with_retries([&] { return read(key); }) : read(key);
+  // Nobody can tell any more whether an earlier attempt wrote: that is no clean refusal.
+  if (!current)
+    return was_answered ? Refusal(ObjectStoreError::Conflict{std::string(key)}) : refusal;
   std::string version = version_of(*current);
   // What stands there is this put's own: its first answer was lost.
   if (current->body == bytes && !version.empty()) return version;
@@ -269,13 +275,15 @@ Status S3Store::remove(std::string_view key) {
 }
 
 Result<std::vector<ListedObject>> S3Store::list(std::string_view prefix) {
+  const std::string full_prefix = full_key(prefix);
   std::vector<ListedObject> objects;
   std::optional<std::string> from;
   do {
-    auto page = with_retries([&] { return bucket_.list_page(*http_, full_key(prefix), from); });
+    auto page = with_retries([&] { return bucket_.list_page(*http_, full_prefix, from); });
     if (!page) return other("list", page.error());
     for (ListedObject& object : page->objects) {
-      if (!object.key.starts_with(root_) || object.key.ends_with('/')) continue;
+      // What is listed may be deleted: a service that ignores the prefix must not decide that.
+      if (!object.key.starts_with(full_prefix) || object.key.ends_with('/')) continue;
       object.key.erase(0, root_.size());
       objects.push_back(std::move(object));
     }

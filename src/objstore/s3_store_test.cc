@@ -6,8 +6,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/test_environment.h"
 #include "objstore/s3_bucket.h"
-#include "objstore/s3_test_environment.h"
 #include "objstore/s3_test_server.h"
 #include "objstore/store_contract.h"
 
@@ -73,6 +73,10 @@ TEST_F(S3Store, RecognisesItsOwnPutWhenTheFirstAnswerWasLost) {
   const auto replaced = store_->put("k", "two", IfMatch{*created});
   ASSERT_TRUE(replaced) << replaced.error().message();
   EXPECT_EQ(store_->get_with_version("k")->version, *replaced);
+  server_.fail_next({Fault::LostAnswer, Fault::LostAnswer, Fault::LostAnswer, Fault::LostAnswer});
+  const auto never_answered = store_->put("other", "one", IfNotExists{});
+  ASSERT_TRUE(never_answered) << never_answered.error().message();
+  EXPECT_EQ(store_->get_with_version("other")->version, *never_answered);
 
   // Somebody else's object stays a refusal.
   server_.fail_next({Fault::Unavailable});
@@ -193,7 +197,7 @@ TEST_F(S3Store, AddressesEveryKeyAsItStands) {
 }
 
 TEST(S3StoreConfig, ReadsTheEnvironment) {
-  TestEnvironment environment;
+  base::TestEnvironment environment;
   for (const char* name : {"BUCKET", "REGION", "KEY", "SECRET", "ROOT", "ENDPOINT"})
     environment.set(std::string("KORVEL_S3_") + name, std::nullopt);
   environment.set("KORVEL_S3_BUCKET", "b");

@@ -4,10 +4,10 @@
 
 #include <fmt/format.h>
 
+#include "base/env_text.h"
 #include "base/hex.h"
 #include "base/result.h"
 #include "base/utf8.h"
-#include "objstore/env_text.h"
 #include "objstore/fs_store.h"
 #include "objstore/s3_store.h"
 
@@ -73,8 +73,8 @@ Result<S3Config> parse_s3_spec(std::string_view location_and_query) {
       .endpoint = "",
       .bucket = percent_decode(bucket),
       .region = "us-east-1",
-      .access_key = env_text("KORVEL_S3_KEY").value_or(""),
-      .secret_key = env_text("KORVEL_S3_SECRET").value_or(""),
+      .access_key = base::env_text("KORVEL_S3_KEY").value_or(""),
+      .secret_key = base::env_text("KORVEL_S3_SECRET").value_or(""),
       .root = std::nullopt,
       .path_style = true,
   };

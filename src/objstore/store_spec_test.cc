@@ -1,9 +1,9 @@
 #include "objstore/store_spec.h"
 
-#include <cstdlib>
-
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+
+#include "base/test_environment.h"
 
 namespace korvel::objstore {
 namespace {
@@ -48,8 +48,8 @@ TEST(StoreSpec, ReadsTheFieldsOfAnS3Bucket) {
 }
 
 TEST(StoreSpec, CarriesAnS3BucketToAnotherProcessWithoutItsCredentials) {
-  ::setenv("KORVEL_S3_KEY", "key-id", 1);
-  ::setenv("KORVEL_S3_SECRET", "hidden", 1);
+  const base::TestEnvironment environment(
+      {{"KORVEL_S3_KEY", "key-id"}, {"KORVEL_S3_SECRET", "hidden"}});
   const S3Config config{.endpoint = "http://localhost:9000/?a=b&c",
                         .bucket = "b",
                         .region = "r 1",
@@ -66,8 +66,6 @@ TEST(StoreSpec, CarriesAnS3BucketToAnotherProcessWithoutItsCredentials) {
   ASSERT_TRUE(read);
   EXPECT_EQ(read->access_key, "key-id");
   EXPECT_EQ(read->secret_key, "hidden");
-  ::unsetenv("KORVEL_S3_KEY");
-  ::unsetenv("KORVEL_S3_SECRET");
 }
 
 TEST(StoreSpec, RefusesOtherSchemes) {

@@ -1,12 +1,12 @@
 #include "server/bucket_url.h"
 
-#include <cstdlib>
 #include <filesystem>
 
 #include <gtest/gtest.h>
 
 #include "base/file.h"
 #include "base/temp_dir.h"
+#include "base/test_environment.h"
 
 namespace korvel::server {
 namespace {
@@ -51,16 +51,24 @@ TEST(BucketUrl, OpensWhatTheUrlNames) {
 }
 
 TEST(BucketUrl, NamesTheVariablesOfS3WithoutTheSecret) {
-  ::unsetenv("KORVEL_S3_ENDPOINT");
-  ::setenv("KORVEL_S3_KEY", "id", 1);
-  ::setenv("KORVEL_S3_SECRET", "hidden", 1);
+  base::TestEnvironment environment({{"KORVEL_S3_ENDPOINT", std::nullopt},
+                                     {"KORVEL_S3_REGION", std::nullopt},
+                                     {"KORVEL_S3_ROOT", std::nullopt},
+                                     {"KORVEL_S3_KEY", "id"},
+                                     {"KORVEL_S3_SECRET", "hidden"}});
   EXPECT_EQ(outcome("s3://b"),
             "s3:// bucket s3://b requires KORVEL_S3_ENDPOINT (+ KORVEL_S3_KEY / KORVEL_S3_SECRET) "
             "in the environment. Credentials in play: KORVEL_S3_ENDPOINT=<unset>, "
             "KORVEL_S3_KEY=id, KORVEL_S3_SECRET=<set, redacted>");
-  ::setenv("KORVEL_S3_ENDPOINT", "http://127.0.0.1:1", 1);
+  environment.set("KORVEL_S3_ENDPOINT", "http://127.0.0.1:1");
   EXPECT_EQ(outcome("s3://b"),
             "s3 bucket b at http://127.0.0.1:1 (region us-east-1, path-style, access key id id)");
+
+  environment.set("KORVEL_S3_ENDPOINT", "http://id:hidden@127.0.0.1:1");
+  EXPECT_EQ(outcome("s3://b"),
+            "internal: connecting to s3://b (KORVEL_S3_ENDPOINT=http://<redacted>@127.0.0.1:1, "
+            "KORVEL_S3_KEY=id): object-store error: build operator: the endpoint is not a plain "
+            "http or https URL");
 }
 
 }  // namespace

@@ -2,17 +2,24 @@
 #pragma once
 
 #include <cstdlib>
+#include <initializer_list>
 #include <map>
 #include <optional>
 #include <string>
+#include <utility>
 
-namespace korvel::objstore {
+namespace korvel::base {
 
 // What it sets or clears is restored at the end of its scope: later tests may need the variables of
 // a real service.
 class TestEnvironment {
  public:
-  TestEnvironment() = default;
+  using Variable = std::pair<std::string, std::optional<std::string>>;
+
+  // Variables without a value are cleared.
+  explicit TestEnvironment(std::initializer_list<Variable> variables = {}) {
+    for (const auto& [name, value] : variables) set(name, value);
+  }
   TestEnvironment(const TestEnvironment&) = delete;
   TestEnvironment& operator=(const TestEnvironment&) = delete;
   ~TestEnvironment() {
@@ -33,4 +40,4 @@ class TestEnvironment {
   std::map<std::string, std::optional<std::string>> before_;
 };
 
-}  // namespace korvel::objstore
+}  // namespace korvel::base

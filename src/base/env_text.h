@@ -7,7 +7,7 @@
 
 #include "base/utf8.h"
 
-namespace korvel::objstore {
+namespace korvel::base {
 
 // None when the variable isn't set or isn't valid UTF-8; one set to nothing gives the empty text.
 inline std::optional<std::string> env_text(const char* name) {
@@ -16,4 +16,4 @@ inline std::optional<std::string> env_text(const char* name) {
   return value;
 }
 
-}  // namespace korvel::objstore
+}  // namespace korvel::base
