@@ -48,6 +48,8 @@ File::~File() {
 }
 
 std::expected<File, IoError> File::open(const std::string& path, int flags, int mode) {
+  // The system would take the text before it, and open another file.
+  if (path.find('\0') != std::string::npos) return std::unexpected(IoError{EINVAL});
   const int fd = uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, mode); });
   if (fd < 0) return last_error();
   return File(fd);

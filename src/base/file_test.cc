@@ -38,6 +38,8 @@ TEST(File, ErrorsCarryTheSystemsText) {
   ASSERT_FALSE(missing);
   EXPECT_EQ(missing.error().message(), "No such file or directory (os error 2)");
   EXPECT_FALSE(read_file(directory.path()));
+  ASSERT_TRUE(replace_file(directory.file("a"), "other"));
+  EXPECT_EQ(read_file(directory.file(std::string_view("a\0b", 3))).error().code, EINVAL);
 
   // The target is a directory that is not empty: the rename fails and the old state stays.
   ASSERT_EQ(::mkdir(directory.file("taken").c_str(), 0755), 0);

@@ -33,7 +33,7 @@ class ForkJoinPool {
   // `grain` indexes where there are that many: for tasks that reuse a buffer from index to index.
   void parallel_ranges(size_t count, size_t grain, FunctionRef<void(size_t, size_t)> task);
 
-  // Runs both, `first` on the calling thread, and returns when both are done.
+  // Runs both and returns when both are done; `first` runs on the calling thread.
   void join(FunctionRef<void()> first, FunctionRef<void()> second);
 
   size_t threads() const { return threads_; }

@@ -55,8 +55,9 @@ void ForkJoinPool::parallel_ranges(size_t count, size_t grain,
     try {
       while (true) {
         const size_t begin = next.fetch_add(grain);
-        if (begin >= count) return;
-        task(begin, std::min(begin + grain, count));
+        // A rest shorter than `grain` belongs to the piece before it.
+        if (begin >= count || (begin > 0 && count - begin < grain)) return;
+        task(begin, count - begin < 2 * grain ? count : begin + grain);
       }
     } catch (...) {
       next = count;

@@ -121,6 +121,7 @@ TEST(ForkJoin, RunsEveryIndexOnce) {
     EXPECT_EQ(std::ranges::count(runs, 1), static_cast<ptrdiff_t>(count));
 
     pool.parallel_ranges(count, 100, [&](size_t begin, size_t end) {
+      EXPECT_GE(end - begin, std::min<size_t>(count, 100));
       for (size_t i = begin; i < end; ++i) ++runs[i];
     });
     EXPECT_EQ(std::ranges::count(runs, 2), static_cast<ptrdiff_t>(count));
@@ -161,6 +162,32 @@ TEST(ForkJoin, NestsAndServesManyCallersThatHoldLocks) {
   }
   callers.clear();
   EXPECT_EQ(right, 8 * 20 * 4);
+}
+
+TEST(ForkJoin, ServesACallerWhoseLockTheTasksOfOthersWaitFor) {
+  ForkJoinPool pool(2);
+  NamedMutex mutex("wanted by all");
+  std::atomic<int> waiting{0};
+  std::vector<Thread> others;
+  {
+    const auto guard = mutex.lock();
+    for (int i = 0; i < 2; ++i) {
+      auto other = Thread::start("other", [&] {
+        pool.parallel_for(2, [&](size_t) {
+          ++waiting;
+          waiting.notify_all();
+          EXPECT_TRUE(mutex.lock());
+        });
+      });
+      ASSERT_TRUE(other);
+      others.push_back(std::move(*other));
+    }
+    for (int seen; (seen = waiting) < 2;) waiting.wait(seen);
+    std::atomic<int> runs{0};
+    pool.parallel_for(100, [&](size_t) { ++runs; });
+    EXPECT_EQ(runs, 100);
+  }
+  others.clear();
 }
 
 TEST(ForkJoin, HandsAnExceptionToTheCaller) {
