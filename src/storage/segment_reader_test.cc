@@ -119,8 +119,15 @@ void expect_same_walks(const SegmentReader& reader, const index::PostingsMap& po
   }
 }
 
+// Sanitizers make each read ten times slower, and see in few documents what they see in many.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr size_t MANY_DOCUMENTS = 2'000;
+#else
+constexpr size_t MANY_DOCUMENTS = 10'000;
+#endif
+
 TEST(StoredSegment, ReadsLikeTheOneInMemoryAfterARestart) {
-  const SampleSegment sample = sample_segment(10'000);
+  const SampleSegment sample = sample_segment(MANY_DOCUMENTS);
   const base::TempDir directory;
   const SegmentRef segment = install(*open_storage(directory), sample.base);
 

@@ -84,8 +84,11 @@ Result<LaneComparison> compare_lane(const StorageDb& db, const SegmentRef& segme
 }
 
 Status purge_slot_lanes(StorageDb& db, const SegmentRef& segment) {
-  for (size_t lane = 0; lane < BASE_LANES; ++lane) {
-    KORVEL_TRY_VOID(purge_lane(db, segment, static_cast<BaseLane>(lane)));
+  using enum BaseLane;
+  // The summary goes first: without it readers find no segment, instead of one that lacks terms.
+  for (const BaseLane lane :
+       {Statistics, Documents, Postings, Positions, Structures, FieldBitmaps}) {
+    KORVEL_TRY_VOID(purge_lane(db, segment, lane));
   }
   return {};
 }
