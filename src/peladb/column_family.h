@@ -267,6 +267,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   std::atomic<uint64_t> logged_table_{0};  // the last flushed table, while its logs are there
   std::vector<std::string> flushed_logs_;  // not deleted yet; only for remove_logs()
   std::atomic<bool> has_flushed_logs_{false};
+  std::mutex debt_mutex_;  // held while the next is worked out
   std::atomic<uint64_t> pending_compaction_bytes_{0};
   mutable CompactionProgress compaction_;
 

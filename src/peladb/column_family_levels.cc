@@ -165,6 +165,9 @@ TableList ColumnFamily::fifo_drop(uint64_t max_bytes, Duration max_age) {
 }
 
 void ColumnFamily::update_compaction_debt() {
+  // One at a time: what an earlier look found must not replace what a later one did. With nothing
+  // left to compact it would stop the writers for ever.
+  std::unique_lock lock(debt_mutex_);
   uint64_t debt = 0;
   // Families that only drop whole tables never merge, so they owe nothing.
   if (config_.compaction_style == CompactionStyle::Leveled) {
@@ -179,6 +182,7 @@ void ColumnFamily::update_compaction_debt() {
     }
   }
   pending_compaction_bytes_.store(debt, std::memory_order_relaxed);
+  lock.unlock();
   wake_waiters();
 }
 

@@ -145,7 +145,11 @@ Result<Outcome> run_pending_compactions(DbCore& db, const std::shared_ptr<Column
     // other.
     if (!std::unique_lock(family->compaction().running, std::try_to_lock)) return Outcome::Blocked;
     Choice choice = choose_job(*family);
-    if (!choice.job) return choice.was_blocked ? Outcome::Blocked : Outcome::Done;
+    if (!choice.job) {
+      // The caller finds the figure up to date, also when another thread did the last of the work.
+      family->update_compaction_debt();
+      return choice.was_blocked ? Outcome::Blocked : Outcome::Done;
+    }
     KORVEL_TRY_VOID(choice.job->run(db));
     ++family->compaction().completed;
     family->update_compaction_debt();

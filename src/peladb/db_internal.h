@@ -33,6 +33,7 @@
 namespace peladb {
 
 class ColumnFamily;
+struct DbManifest;
 using ColumnFamilyRef = std::shared_ptr<ColumnFamily>;
 
 struct DbCore : std::enable_shared_from_this<DbCore> {
@@ -89,6 +90,8 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   std::atomic<uint64_t> next_table_id{1};
 
  private:
+  // Every family that the MANIFEST lists, and where the counters go on.
+  Status open_families(const DbManifest& manifest);
   Status write_manifest() noexcept;
   // An exception in either ends the process: what waits for the job could never be answered.
   void run_flush_worker() noexcept;

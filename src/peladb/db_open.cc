@@ -222,6 +222,19 @@ void sweep_orphans(const Options& options, const TierRegistry& tiers, const DbMa
   }
 }
 
+std::shared_ptr<DbShared> make_services(const Options& options,
+                                        std::shared_ptr<TierRegistry> tiers) {
+  auto shared = std::make_shared<DbShared>();
+  shared->tiers = std::move(tiers);
+  shared->block_cache = std::make_shared<BlockCache>(options.block_cache_bytes);
+  shared->table_cache =
+      std::make_shared<TableCache>(options.max_open_readers, options.max_open_reader_bytes);
+  shared->latch = std::make_shared<FailStopLatch>();
+  shared->wal_sync_count = std::make_shared<std::atomic<uint64_t>>(0);
+  shared->read_only = options.read_only;
+  return shared;
+}
+
 }  // namespace
 
 Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
@@ -236,14 +249,7 @@ Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
                     to_string(manifest.wal_layout), to_string(WalLayout::PerColumnFamily))));
   }
 
-  auto shared = std::make_shared<DbShared>();
-  shared->tiers = tiers;
-  shared->block_cache = std::make_shared<BlockCache>(options.block_cache_bytes);
-  shared->table_cache =
-      std::make_shared<TableCache>(options.max_open_readers, options.max_open_reader_bytes);
-  shared->latch = std::make_shared<FailStopLatch>();
-  shared->wal_sync_count = std::make_shared<std::atomic<uint64_t>>(0);
-  shared->read_only = options.read_only;
+  const std::shared_ptr<DbShared> shared = make_services(options, tiers);
   shared->instance_nonce = manifest.instance_nonce;
   const bool mints_nonce = !options.read_only && !manifest.instance_nonce &&
                            std::ranges::any_of(options.tiers, &TierDef::shared);
@@ -251,33 +257,7 @@ Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
 
   auto core = std::make_shared<DbCore>(std::move(options), shared, std::move(lock_file));
 
-  // The MANIFEST stores the visible sequence, which can lag behind tables that were written
-  // already, and a table number counter that a crash can leave behind as well.
-  uint64_t last_sequence = manifest.last_seq;
-  uint64_t next_table_id = std::max<uint64_t>(manifest.next_table_id, 1);
-  for (const CfManifest& stored : manifest.column_families) {
-    for (const TableMeta& table : stored.tables) {
-      last_sequence = std::max(last_sequence, table.max_seq);
-      next_table_id = std::max(next_table_id, table.id + 1);
-    }
-  }
-  core->next_table_id = next_table_id;
-
-  for (const CfManifest& stored : manifest.column_families) {
-    ColumnFamilyConfig config = ColumnFamilyConfig::decode(stored.options);
-    auto comparator = comparator_by_name(config.comparator);
-    if (comparator == nullptr) {
-      return std::unexpected(
-          DbError::invalid_args(fmt::format("unknown comparator {}", config.comparator)));
-    }
-    KORVEL_TRY_VOID(resolve_partition_fn(core->options, stored.name, config));
-    KORVEL_TRY(opened, ColumnFamily::open(shared, stored.name,
-                                          fmt::format("{}/cf-{}", core->options.path, stored.name),
-                                          std::move(config), std::move(comparator), stored.tables));
-    last_sequence = std::max(last_sequence, opened.max_seq);
-    core->families_.insert_or_assign(stored.name, std::move(opened.family));
-  }
-  core->sequences.advance(last_sequence);
+  KORVEL_TRY_VOID(core->open_families(manifest));
   if (core->options.read_only) return core;
 
   if (mints_nonce) KORVEL_TRY_VOID(core->persist_manifest());
@@ -289,6 +269,37 @@ Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
   // What the last close interrupted goes on.
   for (const ColumnFamilyRef& family : core->all_families()) core->update_compaction(family);
   return core;
+}
+
+Status DbCore::open_families(const DbManifest& manifest) {
+  // The MANIFEST stores the visible sequence, which can lag behind tables that were written
+  // already, and a table number counter that a crash can leave behind as well.
+  uint64_t last_sequence = manifest.last_seq;
+  uint64_t next_table = std::max<uint64_t>(manifest.next_table_id, 1);
+  for (const CfManifest& stored : manifest.column_families) {
+    for (const TableMeta& table : stored.tables) {
+      last_sequence = std::max(last_sequence, table.max_seq);
+      next_table = std::max(next_table, table.id + 1);
+    }
+  }
+  next_table_id = next_table;
+
+  for (const CfManifest& stored : manifest.column_families) {
+    ColumnFamilyConfig config = ColumnFamilyConfig::decode(stored.options);
+    auto comparator = comparator_by_name(config.comparator);
+    if (comparator == nullptr) {
+      return std::unexpected(
+          DbError::invalid_args(fmt::format("unknown comparator {}", config.comparator)));
+    }
+    KORVEL_TRY_VOID(resolve_partition_fn(options, stored.name, config));
+    KORVEL_TRY(opened, ColumnFamily::open(shared, stored.name,
+                                          fmt::format("{}/cf-{}", options.path, stored.name),
+                                          std::move(config), std::move(comparator), stored.tables));
+    last_sequence = std::max(last_sequence, opened.max_seq);
+    families_.insert_or_assign(stored.name, std::move(opened.family));
+  }
+  sequences.advance(last_sequence);
+  return {};
 }
 
 }  // namespace peladb
