@@ -70,9 +70,8 @@ class StagedBatch {
       KORVEL_TRY_VOID(stage_drop(txn, name));
     KORVEL_TRY_VOID(txn.commit());
     remember();
-    // A snapshot waits for its thread's commits: the next checkpoint, on whatever thread, then
-    // reads this one's manifest.
-    (void)db_.engine().begin_txn(peladb::IsolationLevel::Snapshot);
+    // The next checkpoint, on whatever thread, must find this one's manifest.
+    db_.await_visible_commits();
     return {};
   }
 

@@ -62,6 +62,8 @@ class Installation {
     // A reader that outlived an earlier segment in this slot may have cached that terms are absent.
     db_.evict_segment(segment_);
     KORVEL_TRY_VOID(writer::write_base_descriptor(db_, segment_, base_.descriptor));
+    // Queries on other threads are sent to the segment next, and another installation looks at it.
+    db_.await_visible_commits();
     return result;
   }
 

@@ -30,7 +30,7 @@ struct MaterializeOptions {
   bool text_elided = false;
 };
 
-// On success everything is durable and the segment can be read.
+// On success everything is durable and any thread can read the segment.
 Result<MaterializeOutcome> materialize_base(StorageDb& db, std::string_view namespace_name,
                                             uint64_t cluster_key, const PreparedBase& base,
                                             const MaterializeOptions& options = {});

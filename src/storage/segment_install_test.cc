@@ -1,5 +1,6 @@
 #include "storage/segment_install.h"
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -178,6 +179,26 @@ TEST_F(SegmentInstall, RecognizesASegmentOfTheFirstFormat) {
   const auto* collision = refused.error().as<StorageError::SegmentSlotCollision>();
   ASSERT_NE(collision, nullptr) << refused.error().message();
   EXPECT_EQ(collision->found, content);
+}
+
+// Commits become visible in order, and those of others can take long.
+TEST_F(SegmentInstall, IsSeenByEveryThreadAtOnce) {
+  std::atomic<bool> stop = false;
+  std::vector<std::thread> writers;
+  for (const char* key : {"a", "b", "c"}) {
+    writers.emplace_back([this, &stop, key] {
+      while (!stop) EXPECT_TRUE(db_->write(db_->cf().w_tail, key, "x"));
+    });
+  }
+  for (int i = 0; i < 15; ++i) {
+    const SegmentRef segment = install(*db_, sample_.base, "seen", i);
+    std::thread([&] {
+      EXPECT_TRUE(SegmentReader::open(*db_, segment));
+      EXPECT_TRUE(writer::read_base_descriptor(*db_, segment).value());
+    }).join();
+  }
+  stop = true;
+  for (std::thread& writer : writers) writer.join();
 }
 
 TEST_F(SegmentInstall, ConcurrentInstallationsLeaveOneCompleteSegment) {

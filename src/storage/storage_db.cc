@@ -150,6 +150,11 @@ Status StorageDb::remove(const peladb::ColumnFamilyRef& family, std::string_view
   return {};
 }
 
+void StorageDb::await_visible_commits() const {
+  // What a snapshot contains is visible to all, and its thread's own commits are in it.
+  (void)engine_->begin_txn(peladb::IsolationLevel::Snapshot);
+}
+
 void StorageDb::evict_segment(const SegmentRef& segment) {
   base_cache_.evict(segment);
   lane_cache_.evict(segment);

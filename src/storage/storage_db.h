@@ -82,6 +82,10 @@ class StorageDb {
   Status write(const peladb::ColumnFamilyRef& family, std::string_view key, std::string_view value);
   Status remove(const peladb::ColumnFamilyRef& family, std::string_view key);
 
+  // Waits until every thread sees what the calling thread has committed. A commit stays hidden from
+  // others while an earlier one, of anybody, is still on its way to the disk.
+  void await_visible_commits() const;
+
   SegmentBaseCache& base_cache() { return base_cache_; }
   LaneCache& lane_cache() { return lane_cache_; }
   // For whoever removes a segment, or installs one where another may have been.
