@@ -75,6 +75,12 @@ TEST(Doctor, ReportsEveryFailedCheck) {
   EXPECT_TRUE(no_data.out.ends_with("ok    namespaces in bucket: 0\n"));
   EXPECT_EQ(no_data.err, "Error: doctor found failures (see FAIL lines above)\n");
 
+  std::filesystem::create_symlink(file, dir.file(".doctor-probe"));
+  const Outcome link = korva({"doctor", "--data-dir", dir.path()});
+  EXPECT_TRUE(link.out.starts_with("FAIL  data-dir not writable: Too many levels of symbolic"));
+  EXPECT_EQ(korvel::base::read_file(file), "x");
+  std::filesystem::remove(dir.file(".doctor-probe"));
+
   const Outcome no_bucket = korva({"doctor", "--data-dir", dir.path(), "--bucket", "disk:"});
   EXPECT_EQ(no_bucket.status, 1);
   EXPECT_EQ(

@@ -22,7 +22,8 @@ std::expected<void, base::IoError> try_writing(const std::string& directory) {
   std::filesystem::create_directories(directory, error);
   if (error) return std::unexpected(base::IoError{error.value()});
   const std::string path = directory + "/.doctor-probe";
-  KORVEL_TRY(file, base::File::open(path, O_WRONLY | O_CREAT | O_TRUNC));
+  // In a directory that others write to, the name could be a link to any file.
+  KORVEL_TRY(file, base::File::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW));
   const auto written = file.write("ok");
   std::filesystem::remove(path, error);
   return written;
