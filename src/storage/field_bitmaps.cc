@@ -5,22 +5,15 @@
 #include <unordered_map>
 
 #include "base/assert.h"
-#include "base/bytes.h"
 #include "base/hash.h"
 #include "base/result.h"
+#include "peladb/comparator.h"
 #include "storage/segment_keys.h"
 
 namespace korvel::storage {
 namespace {
 
 constexpr size_t FIRST_TABLE_SLOTS = 64;
-
-// The first bytes of a value as a number that orders like them.
-uint64_t head_of(std::string_view value) {
-  char bytes[8] = {};
-  std::copy_n(value.data(), std::min(value.size(), sizeof(bytes)), bytes);
-  return base::load_be64(bytes);
-}
 
 }  // namespace
 
@@ -94,7 +87,7 @@ std::vector<uint32_t> FieldBitmaps::pairs_in_key_order() const {
   for (uint32_t i = 0; i < pairs_.size(); ++i) {
     const std::string_view field = field_of(pairs_[i]);
     const std::string_view value = key_of(pairs_[i]).substr(field.size() + 1);
-    order[i] = {.head = head_of(value), .rank = ranks.find(field)->second, .pair = i};
+    order[i] = {.head = peladb::key_prefix(value), .rank = ranks.find(field)->second, .pair = i};
   }
   std::ranges::sort(order, [&](const Order& a, const Order& b) {
     if (a.rank != b.rank) return a.rank < b.rank;

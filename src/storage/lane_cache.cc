@@ -44,7 +44,7 @@ void SegmentTerms::update(std::string_view term, base::FunctionRef<void(TermEntr
                      std::memory_order_relaxed);
   }
   if (cache_.size_bytes_.load(std::memory_order_relaxed) >
-      cache_.budget_.load(std::memory_order_relaxed)) {
+      cache_.evict_above_.load(std::memory_order_relaxed)) {
     cache_.evict_to_budget();
   }
 }
@@ -101,6 +101,7 @@ void LaneCache::evict_to_budget() {
   std::vector<SegmentTerms::Terms> dropped;  // freed after the lock is released
   const std::lock_guard lock(mutex_);
   const uint64_t budget = budget_;
+  evict_above_ = budget;
   if (size_bytes_ <= budget) return;
 
   struct Victim {
@@ -121,6 +122,11 @@ void LaneCache::evict_to_budget() {
     dropped.push_back(victims[i].terms->clear(false));
     ++evictions_;
   }
+  if (size_bytes_ / 2 > std::max(budget, DEFAULT_BUDGET_BYTES) && !victims.empty()) {
+    dropped.push_back(victims.back().terms->clear(false));
+    ++evictions_;
+  }
+  evict_above_ = std::max(budget, size_bytes_ + size_bytes_ / 16);
 }
 
 }  // namespace korvel::storage

@@ -87,7 +87,8 @@ class LaneCache {
 
   std::shared_ptr<SegmentTerms> open(const SegmentRef& segment);
 
-  // The segment with the latest use keeps its terms, whatever they take.
+  // The segment with the latest use may exceed it alone: up to twice the budget, and twice the
+  // default one in any case.
   void set_budget(uint64_t bytes);
 
   // For a segment that is purged, or installed where another was. Its readers go on without a
@@ -110,6 +111,9 @@ class LaneCache {
 
   std::atomic<uint64_t> budget_ = DEFAULT_BUDGET_BYTES;
   std::atomic<uint64_t> size_bytes_ = 0;
+  // Who makes the cache larger than this evicts. Above the budget while a segment alone exceeds it,
+  // so that not every new term of it looks for others to evict.
+  std::atomic<uint64_t> evict_above_ = DEFAULT_BUDGET_BYTES;
   // Advances by two with every update, so that a look-up lies between the updates around it without
   // having to write here.
   std::atomic<uint64_t> clock_ = 0;

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -104,6 +105,19 @@ TEST_F(LaneCacheTest, ForgetsTheSegmentsUsedLeastRecently) {
   cache_.set_budget(0);
   EXPECT_EQ(cache_.stats(),
             (LaneCacheStats{.bytes = 45, .segments = 1, .hits = 3, .misses = 0, .evictions = 3}));
+}
+
+// A merged segment has millions of terms, and many nodes have only one such segment.
+TEST_F(LaneCacheTest, ASegmentAloneDoesNotGrowForEver) {
+  const auto terms = cache_.open(segment(1));
+  const auto blocks = std::make_shared<std::vector<index::BoundBlock>>(1'000'000);
+  uint64_t most = 0;
+  for (int term = 0; term < 10; ++term) {
+    terms->update(std::to_string(term), [&](TermEntry& entry) { entry.bound_blocks = blocks; });
+    most = std::max(most, cache_.stats().bytes);
+  }
+  EXPECT_GT(most, LaneCache::DEFAULT_BUDGET_BYTES);
+  EXPECT_LE(most, 3 * LaneCache::DEFAULT_BUDGET_BYTES);
 }
 
 TEST_F(LaneCacheTest, ReadersOfAPurgedSegmentNoLongerCache) {
