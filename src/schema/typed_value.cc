@@ -1,12 +1,8 @@
 #include "schema/typed_value.h"
 
-#include <charconv>
 #include <cmath>
-#include <system_error>
 
-#include <locale.h>
-#include <stdlib.h>
-
+#include "base/number_text.h"
 #include "base/total_order.h"
 #include "base/unicode.h"
 #include "schema/date_time.h"
@@ -16,37 +12,10 @@ namespace {
 
 constexpr int64_t NANOSECONDS_PER_SECOND = 1'000'000'000;
 
-// An optional sign and decimal digits.
-std::optional<int64_t> parse_integer(std::string_view text) {
-  if (text.starts_with('+')) {
-    text.remove_prefix(1);
-    if (text.starts_with('-')) return std::nullopt;
-  }
-  int64_t value;
-  const char* const text_end = text.data() + text.size();
-  const auto [end, error] = std::from_chars(text.data(), text_end, value);
-  if (error != std::errc() || end != text_end) return std::nullopt;
-  return value;
-}
-
-// What from_chars leaves open: numbers too large are infinite, numbers too small are zero.
-double round_out_of_range(std::string_view text) {
-  static const locale_t C_LOCALE = newlocale(LC_ALL_MASK, "C", nullptr);
-  return strtod_l(std::string(text).c_str(), nullptr, C_LOCALE);
-}
-
+// Fields hold numbers only: "nan" has no place among them.
 std::optional<double> parse_double(std::string_view text) {
-  if (text.starts_with('+')) {
-    text.remove_prefix(1);
-    if (text.starts_with('-')) return std::nullopt;
-  }
-  double value;
-  const char* const text_end = text.data() + text.size();
-  const auto [end, error] = std::from_chars(text.data(), text_end, value);
-  if (error == std::errc::invalid_argument || end != text_end) return std::nullopt;
-  if (error == std::errc::result_out_of_range) return round_out_of_range(text);
-  if (std::isnan(value)) return std::nullopt;
-  return value;
+  const std::optional<double> value = base::parse_f64(text);
+  return value && std::isnan(*value) ? std::nullopt : value;
 }
 
 std::optional<bool> parse_bool(std::string_view text) {
@@ -57,7 +26,7 @@ std::optional<bool> parse_bool(std::string_view text) {
 
 // Seconds since the epoch, or a date.
 std::optional<int64_t> parse_timestamp(std::string_view text) {
-  const std::optional<int64_t> seconds = parse_integer(text);
+  const std::optional<int64_t> seconds = base::parse_i64(text);
   if (!seconds) return parse_date_time(text);
   int64_t nanoseconds;
   if (__builtin_mul_overflow(*seconds, NANOSECONDS_PER_SECOND, &nanoseconds)) return std::nullopt;
@@ -72,7 +41,7 @@ std::optional<int64_t> parse_order_key(FieldKind kind, std::string_view text) {
     case FieldKind::Text:
       break;
     case FieldKind::Integer:
-      return parse_integer(text);
+      return base::parse_i64(text);
     case FieldKind::Float:
       if (const auto value = parse_double(text)) return base::total_order_key(*value);
       break;
