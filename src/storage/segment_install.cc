@@ -77,17 +77,29 @@ class Installation {
                        .lane_roots = descriptor.lane_roots}};
   }
 
-  // Whether the base lanes are there already. If not, the slot is empty afterwards.
+  // Whether the base lanes are there already. If not, writing them leaves nothing else in the slot.
   Result<bool> inspect_slot(MaterializeOutcome& result) {
     uint64_t entry_count = 0;
     uint64_t value_bytes = 0;
     bool complete = true;
+    bool same_documents = true;
     for (size_t i = 0; i < BASE_LANES; ++i) {
-      KORVEL_TRY(lane, compare_lane(db_, segment_, static_cast<BaseLane>(i), base_.lanes[i]));
-      if (!lane.contained) return refuse_occupant();
+      const auto id = static_cast<BaseLane>(i);
+      KORVEL_TRY(lane, compare_lane(db_, segment_, id, base_.lanes[i]));
+      if (!lane.contained) {
+        if (id != BaseLane::Documents) return refuse_occupant();
+        same_documents = false;
+        continue;
+      }
       entry_count += lane.entry_count;
       value_bytes += lane.value_bytes;
       complete &= lane.complete;
+    }
+    if (!same_documents) {
+      // With all else equal, an interrupted installation kept the texts that now stay in the
+      // bucket, or the other way round. The documents are written over.
+      if (complete) return false;
+      return refuse_occupant();
     }
     if (entry_count == 0) return false;
     if (complete) {

@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include "peladb/ingestion.h"
+#include "storage/base_lanes.h"
 #include "storage/metadata_keys.h"
 #include "storage/region_manifest.h"
 #include "storage/sample_segment.h"
@@ -130,6 +131,26 @@ TEST_F(SegmentInstall, RecordsWhereTheTextsAre) {
   ASSERT_TRUE(materialize(sample_.base));
   EXPECT_FALSE(open_reader(*db_, segment_)->text_elided());
   expect_installed();
+}
+
+// The setting was changed while the node was down.
+TEST_F(SegmentInstall, ReplacesTextsOfAnInterruptedInstallation) {
+  PreparedBase elided = sample_.base;
+  LaneEntries& documents = elided.lanes[static_cast<size_t>(BaseLane::Documents)];
+  documents = {};
+  for (uint32_t docno = 0; docno < sample_.index.docs.size(); ++docno) {
+    index::StoredDocument document = sample_.index.docs[docno];
+    document.text.clear();
+    add_document_entry(documents, docno, document);
+  }
+  using enum BaseLane;
+  write_lanes(sample_.base, {Documents, Postings, Positions, Statistics, Structures, FieldBitmaps});
+  const auto installed =
+      materialize_base(*db_, NAMESPACE, cluster_, elided, {.verify = true, .text_elided = true});
+  ASSERT_TRUE(installed) << installed.error().message();
+  const auto reader = open_reader(*db_, segment_);
+  EXPECT_TRUE(reader->text_elided());
+  EXPECT_EQ(reader->scan_documents()->front().text, "");
 }
 
 TEST_F(SegmentInstall, RefusesToRepairAListedSegment) {
