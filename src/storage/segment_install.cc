@@ -54,10 +54,13 @@ class Installation {
 
     MaterializeOutcome result = outcome(base_.descriptor);
     KORVEL_TRY(lanes_are_complete, inspect_slot(result));
+    // Readers find the segment as soon as its lanes are written, also when the process ends there.
+    // So the marker comes before documents without texts, and goes after those with theirs.
+    if (options.text_elided) KORVEL_TRY_VOID(writer::write_text_elided_marker(db_, segment_));
     // Nothing tells whether the records derived from complete lanes were written as well.
     KORVEL_TRY_VOID(write_entries(!lanes_are_complete));
     if (!lanes_are_complete && options.verify) KORVEL_TRY_VOID(verify(result));
-    KORVEL_TRY_VOID(mark_texts(options.text_elided));
+    if (!options.text_elided) KORVEL_TRY_VOID(remove_text_elided_marker());
 
     // A reader that outlived an earlier segment in this slot may have cached that terms are absent.
     db_.evict_segment(segment_);
@@ -174,8 +177,7 @@ class Installation {
   }
 
   // A segment that was purged from this slot may have left its marker.
-  Status mark_texts(bool text_elided) {
-    if (text_elided) return writer::write_text_elided_marker(db_, segment_);
+  Status remove_text_elided_marker() {
     KORVEL_TRY(is_marked, writer::read_text_elided_marker(db_, segment_));
     if (!is_marked) return {};
     return db_.remove(db_.cf().m_meta, keys::text_elided_key(segment_));
