@@ -142,6 +142,10 @@ ssize_t pwrite(int file, const void* bytes, size_t length, off_t offset) {
 ssize_t writev(int file, const iovec* parts, int count) {
   return change_disk([&] { return static_cast<ssize_t>(syscall(SYS_writev, file, parts, count)); });
 }
+ssize_t pwritev(int file, const iovec* parts, int count, off_t offset) {
+  return change_disk(
+      [&] { return static_cast<ssize_t>(syscall(SYS_pwritev, file, parts, count, offset, 0)); });
+}
 int ftruncate(int file, off_t length) noexcept {
   return change_disk([&] { return static_cast<int>(syscall(SYS_ftruncate, file, length)); });
 }

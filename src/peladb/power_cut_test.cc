@@ -1,7 +1,7 @@
 // Cuts the power at random moments: copies what a disk would then hold that keeps its promises and
 // nothing more, opens the copy, and compares what is found with what had been acknowledged.
 //
-// After a cut a file has the content of its last sync and perhaps some of what was appended since.
+// After a cut a file has the content of its last sync and perhaps some of what was written since.
 // A directory has either the names of its last sync or those that it had just before the cut, apart
 // from what happens to the other directories: a removed file can be back while a new MANIFEST
 // stands, and the other way round.
@@ -143,13 +143,23 @@ class ObservedDisk : public disk_calls::Observer {
       const auto content = synced_content_.find(file);
       std::string kept = content == synced_content_.end() ? "" : *content->second;
       if (const auto now = present.find(name); now != present.end() && now->second == file) {
-        const std::string written = read_all(root_ + entry);
-        if (written.size() > kept.size() && written.starts_with(kept)) {
-          kept = written.substr(0, kept.size() + random() % (written.size() - kept.size() + 1));
-        }
+        keep_some_changes(kept, read_all(root_ + entry), random);
       }
       write_all(copy, kept);
     }
+  }
+
+  // Any of the sectors written since the last sync can be on disk, and some of what was appended.
+  static void keep_some_changes(std::string& kept, std::string_view written,
+                                std::mt19937_64& random) {
+    constexpr size_t SECTOR_BYTES = 512;
+    const size_t common = std::min(kept.size(), written.size());
+    for (size_t at = 0; at < common; at += SECTOR_BYTES) {
+      const std::string_view sector = written.substr(at, std::min(SECTOR_BYTES, common - at));
+      if (random() % 2 == 0) kept.replace(at, sector.size(), sector);
+    }
+    if (written.size() > kept.size())
+      kept += written.substr(kept.size(), random() % (written.size() - kept.size() + 1));
   }
 
   const std::string root_;

@@ -30,6 +30,13 @@ constexpr size_t KEPT_BUFFER_BYTES = size_t{1} << 20;
 constexpr auto GATHER_MAX = std::chrono::microseconds(200);
 constexpr auto DEFAULT_SYNC_INTERVAL = std::chrono::milliseconds(128);
 
+// How far a synced log is filled ahead of its frames: as much as it holds, within these bounds.
+constexpr uint64_t FILL_BYTES_MIN = uint64_t{4} << 10;
+constexpr uint64_t FILL_BYTES_MAX = uint64_t{128} << 10;
+// Eight of these are the header of a frame that no file could hold, where replay ends. Zeros would
+// read as empty frames and lead it across a hole that a power cut left, to whatever stands behind.
+constexpr char FILL = '\xFF';
+
 // What a leader hands to the writers of its batch: see DbError::from_status().
 constexpr int32_t STATUS_IO = -4;
 constexpr int32_t STATUS_CLOSED = -10;
@@ -90,11 +97,16 @@ Status Wal::open_stripes(const std::string& base_path) {
   const auto open = [&]() -> std::expected<void, IoError> {
     for (size_t i = 0; i < stripe_count(); ++i) {
       const std::string path = i == 0 ? base_path : fmt::format("{}.s{}", base_path, i);
-      KORVEL_TRY(file, File::open(path, O_WRONLY | O_CREAT | O_APPEND, 0666));
+      KORVEL_TRY(file, File::open(path, O_RDWR | O_CREAT, 0666));
       KORVEL_TRY(size, file.size());
+      KORVEL_TRY(end, end_of_wal_frames(file));
+      // Whatever stands behind would hide the frames that follow it.
+      if (end < size && ::ftruncate(file.fd(), static_cast<off_t>(end)) != 0)
+        return std::unexpected(IoError{errno});
       stripes_[i].file = std::move(file);
-      stripes_[i].good_end = size;
-      bytes_written_ += size;
+      stripes_[i].good_end = end;
+      stripes_[i].filled_end = end;
+      bytes_written_ += end;
     }
     // A synced commit is lost all the same when the log's name is not on disk.
     if (sync_mode_ != SyncMode::None)
@@ -121,7 +133,7 @@ Status Wal::append_to_stripe(std::string_view frame) {
     const std::lock_guard lock(stripe.mutex);
     if (!stripe.file.is_open()) return std::unexpected(DbError::invalid_db("wal closed"));
     if (stripe.damaged) return std::unexpected(DbError::io("wal damaged by a failed write"));
-    if (const auto written = stripe.file.write(frame); !written) {
+    if (const auto written = stripe.file.write_at(stripe.good_end, frame); !written) {
       cut_back(stripe);
       return std::unexpected(DbError::os(written.error().code));
     }
@@ -134,6 +146,7 @@ Status Wal::append_to_stripe(std::string_view frame) {
 
 // Replay stops at a torn frame. It must not stay in front of frames that are acknowledged later.
 void Wal::cut_back(Stripe& stripe) {
+  stripe.filled_end = stripe.good_end;
   if (::ftruncate(stripe.file.fd(), static_cast<off_t>(stripe.good_end)) == 0) return;
   const IoError error{errno};
   stripe.damaged = true;
@@ -219,10 +232,11 @@ int32_t Wal::write_and_sync(const CommitRequest* first) {
   uint64_t bytes = 0;
   for (const CommitRequest* each = first; each != nullptr; each = each->next)
     bytes += each->frame.size();
-  if (!write_frames(stripe.file, first)) {
+  if (!write_frames(stripe, first)) {
     cut_back(stripe);
     return STATUS_IO;
   }
+  if (stripe.good_end + bytes > stripe.filled_end) fill_ahead(stripe, bytes);
   const auto start = steady_clock::now();
   if (const auto synced = stripe.file.sync(); !synced) {
     // What reached the disk is unknown: the log takes nothing more, and as far as possible nobody
@@ -232,26 +246,41 @@ int32_t Wal::write_and_sync(const CommitRequest* first) {
     stripe.damaged = true;
     return STATUS_IO;
   }
-  patience_ = std::min<std::chrono::nanoseconds>((steady_clock::now() - start) / 4, GATHER_MAX);
+  patience_ = std::min<std::chrono::nanoseconds>(steady_clock::now() - start, GATHER_MAX);
   stripe.good_end += bytes;
   bytes_written_.fetch_add(bytes, std::memory_order_relaxed);
   count_sync();
   return 0;
 }
 
+// A sync of what was written over bytes that are on disk already changes neither the size nor the
+// blocks of the file, and saves the file system a commit of its own. So the log is filled ahead, by
+// the first sync that would have to extend it anyway. Where that fails, syncs only take longer.
+void Wal::fill_ahead(Stripe& stripe, uint64_t batch_bytes) {
+  const uint64_t end = stripe.good_end + batch_bytes;
+  const uint64_t fill_bytes = std::clamp(end, FILL_BYTES_MIN, FILL_BYTES_MAX);
+  stripe.filled_end = end;
+  // Large batches would use it up at once.
+  if (batch_bytes > fill_bytes / 4) return;
+  if (stripe.file.write_at(end, std::string(fill_bytes, FILL))) stripe.filled_end += fill_bytes;
+}
+
 // Writes the frames of a batch back to back, in one call where they are few.
-bool Wal::write_frames(const File& file, const CommitRequest* first) {
+bool Wal::write_frames(const Stripe& stripe, const CommitRequest* first) {
   std::array<iovec, 64> parts;
+  uint64_t end = stripe.good_end;
   while (first != nullptr) {
     size_t count = 0;
     for (; first != nullptr && count < parts.size(); first = first->next)
       parts[count++] = {const_cast<char*>(first->frame.data()), first->frame.size()};
 
     for (size_t at = 0; at < count;) {
-      const ssize_t result = ::writev(file.fd(), &parts[at], static_cast<int>(count - at));
+      const ssize_t result = ::pwritev(stripe.file.fd(), &parts[at], static_cast<int>(count - at),
+                                       static_cast<off_t>(end));
       if (result < 0 && errno == EINTR) continue;
       if (result <= 0) return false;
       auto written = static_cast<size_t>(result);
+      end += written;
       while (at < count && written >= parts[at].iov_len) written -= parts[at++].iov_len;
       if (at < count) {
         parts[at].iov_base = static_cast<char*>(parts[at].iov_base) + written;
@@ -279,6 +308,9 @@ Status Wal::close() {
     const std::lock_guard lock(stripe.mutex);
     const File file = std::exchange(stripe.file, File());
     if (!file.is_open()) continue;
+    // Replay ends at the fill all the same, should it stay.
+    if (stripe.filled_end > stripe.good_end)
+      (void)::ftruncate(file.fd(), static_cast<off_t>(stripe.good_end));
     if (const auto synced = file.sync(); synced) {
       count_sync();
     } else {

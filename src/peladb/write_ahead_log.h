@@ -3,8 +3,9 @@
 //
 // A log is one file, or four stripes that writers spread over where nobody waits for the disk. It
 // is a sequence of frames, one for each append: payload length (u32 little-endian), CRC-32 of the
-// payload, and the payload, the records back to back. A log that only belongs to flushed memtables
-// is removed with remove_wal_files().
+// payload, and the payload, the records back to back. While a log with synced commits is open,
+// bytes 0xFF follow its frames. A log that only belongs to flushed memtables is removed with
+// remove_wal_files().
 //
 // Threads: any number may append at once. The owner of the WalHandle closes it.
 #pragma once
@@ -39,9 +40,10 @@ class Wal {
   static constexpr size_t STRIPES_MAX = 4;
 
   // Opens the log at `base_path` for appending, creating its files where they are missing; frames
-  // that are already there stay. `sync_interval` counts with SyncMode::Interval only, zero means
-  // 128 ms. `latch` is tripped by a failure that loses what was promised, `sync_counter` is raised
-  // for every successful sync that a commit or the closing of the log asked for; both may be null.
+  // that are already there stay, up to the first damaged one. `sync_interval` counts with
+  // SyncMode::Interval only, zero means 128 ms. `latch` is tripped by a failure that loses what was
+  // promised, `sync_counter` is raised for every successful sync that a commit or the closing of
+  // the log asked for; both may be null.
   static Result<std::unique_ptr<WalHandle>> open(
       std::string base_path, SyncMode sync_mode, Duration sync_interval,
       std::shared_ptr<FailStopLatch> latch, std::shared_ptr<std::atomic<uint64_t>> sync_counter);
@@ -61,6 +63,7 @@ class Wal {
     std::mutex mutex;         // guards the rest
     korvel::base::File file;  // not open once the log is closed
     uint64_t good_end = 0;    // where the last acknowledged frame ends
+    uint64_t filled_end = 0;  // up to where a synced log has its blocks on disk
     bool damaged = false;     // something may stand behind good_end that replay stops at
   };
 
@@ -89,7 +92,8 @@ class Wal {
   void await_batch(uint32_t batch) const;
   void gather_writers();
   int32_t write_and_sync(const CommitRequest* first);
-  static bool write_frames(const korvel::base::File& file, const CommitRequest* first);
+  static bool write_frames(const Stripe& stripe, const CommitRequest* first);
+  static void fill_ahead(Stripe& stripe, uint64_t batch_bytes);
 
   void poison(std::string_view what, korvel::base::IoError error);
   void count_sync();
@@ -151,6 +155,9 @@ class WalHandle {
 // and a file ends at its first damaged frame. Returns the highest sequence, 0 if there was no
 // record.
 Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table);
+
+// Where the frames at the beginning of this file end that are whole and undamaged.
+std::expected<uint64_t, korvel::base::IoError> end_of_wal_frames(const korvel::base::File& file);
 
 // Brings what the log's files hold to disk. The process that wrote them can have ended between a
 // write and its sync: what a replay shows to readers must not be lost to a power cut after that.

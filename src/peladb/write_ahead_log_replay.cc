@@ -21,6 +21,7 @@ using korvel::base::ByteReader;
 using korvel::base::File;
 using korvel::base::IoError;
 
+constexpr size_t FRAME_HEADER_BYTES = 8;
 constexpr size_t READ_BYTES = size_t{64} << 10;
 
 std::string stripe_path(const std::string& base_path, size_t stripe) {
@@ -30,7 +31,8 @@ std::string stripe_path(const std::string& base_path, size_t stripe) {
 // Reads a file from front to back through one buffer, which grows to the largest piece asked for.
 class ForwardReader {
  public:
-  ForwardReader(File file, uint64_t size) : file_(std::move(file)), unread_(size) {}
+  // The file outlives the reader.
+  ForwardReader(const File& file, uint64_t size) : file_(file), unread_(size) {}
 
   // The next `length` bytes, valid until the next call; empty when the file ends before them. The
   // length is checked against the file before memory is taken for it.
@@ -54,7 +56,7 @@ class ForwardReader {
   }
 
  private:
-  File file_;
+  const File& file_;
   uint64_t unread_;
   uint64_t offset_ = 0;
   std::string buffer_;
@@ -62,23 +64,22 @@ class ForwardReader {
   size_t end_ = 0;
 };
 
-// Inserts what the file holds up to its first damaged frame.
-std::expected<void, IoError> replay_file(ForwardReader& reader, MemTable& mem_table,
-                                         uint64_t& highest) {
+// Hands every payload to `visit`, until that returns false or a frame is damaged. Returns where the
+// last good frame ends.
+template <typename Visit>
+std::expected<uint64_t, IoError> for_each_frame(const File& file, const Visit& visit) {
+  KORVEL_TRY(size, file.size());
+  ForwardReader reader(file, size);
+  uint64_t end = 0;
   while (true) {
-    KORVEL_TRY(header, reader.take(8));
-    if (header.empty()) return {};
+    KORVEL_TRY(header, reader.take(FRAME_HEADER_BYTES));
+    if (header.empty()) return end;
     const uint32_t length = korvel::base::load_le32(header.data());
     const uint32_t checksum = korvel::base::load_le32(header.data() + 4);
     KORVEL_TRY(payload, reader.take(length));
-    if (payload.size() != length || korvel::base::crc32(payload) != checksum) return {};
-    ByteReader records(payload);
-    while (!records.at_end()) {
-      WriteRecord record;
-      if (!decode_wal_record(records, record)) return {};
-      mem_table.put(record);
-      highest = std::max(highest, record.sequence);
-    }
+    if (payload.size() != length || korvel::base::crc32(payload) != checksum) return end;
+    if (!visit(payload)) return end;
+    end += FRAME_HEADER_BYTES + length;
   }
 }
 
@@ -89,7 +90,7 @@ Status for_each_file(const std::string& base_path, const Visit& visit) {
     auto file = File::open(stripe_path(base_path, stripe), O_RDONLY);
     if (!file && file.error().code == ENOENT) continue;
     if (!file) return std::unexpected(DbError::os(file.error().code));
-    if (const auto visited = visit(std::move(*file)); !visited)
+    if (const auto visited = visit(*file); !visited)
       return std::unexpected(DbError::os(visited.error().code));
   }
   return {};
@@ -118,13 +119,23 @@ bool decode_wal_record(ByteReader& reader, WriteRecord& out) {
 
 Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table) {
   uint64_t highest = 0;
-  const Status replayed = for_each_file(base_path, [&](File file) -> std::expected<void, IoError> {
-    KORVEL_TRY(size, file.size());
-    ForwardReader reader(std::move(file), size);
-    return replay_file(reader, mem_table, highest);
-  });
-  if (!replayed) return std::unexpected(replayed.error());
+  const auto insert = [&](std::string_view payload) {
+    ByteReader records(payload);
+    while (!records.at_end()) {
+      WriteRecord record;
+      if (!decode_wal_record(records, record)) return false;
+      mem_table.put(record);
+      highest = std::max(highest, record.sequence);
+    }
+    return true;
+  };
+  KORVEL_TRY_VOID(
+      for_each_file(base_path, [&](const File& file) { return for_each_frame(file, insert); }));
   return highest;
+}
+
+std::expected<uint64_t, IoError> end_of_wal_frames(const File& file) {
+  return for_each_frame(file, [](std::string_view) { return true; });
 }
 
 Status sync_wal_files(const std::string& base_path) {

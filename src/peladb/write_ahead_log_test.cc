@@ -75,6 +75,8 @@ TEST_F(WalTest, WritesExactFrames) {
   };
   ASSERT_TRUE(wal.append({records, 1}).has_value());
   ASSERT_TRUE(wal.append({records + 1, 3}).has_value());
+  EXPECT_EQ(*syncs, 3);
+  ASSERT_TRUE(handle->close().has_value());
   const std::string bytes = *read_file(path);
   const std::string payload = bytes.substr(8 + 15 + 8);
   EXPECT_EQ(korvel::base::hex_string(bytes.substr(0, 23)),
@@ -85,7 +87,6 @@ TEST_F(WalTest, WritesExactFrames) {
             "010100ac0261"
             "1001000161");
   EXPECT_EQ(wal.bytes_written(), bytes.size());
-  EXPECT_EQ(*syncs, 3);
 }
 
 TEST_F(WalTest, DecodesOnlyWholeRecords) {
@@ -166,6 +167,32 @@ TEST_F(WalTest, LargeFramesAndReopening) {
   }
   write(SyncMode::None, {put("d", "4", 4)});
   EXPECT_EQ(replayed(), (Strings{"a@1=" + large, "b@2=small", "c@3=" + large, "d@4=4"}));
+}
+
+TEST_F(WalTest, FramesAppendedBehindADamagedEndAreReplayed) {
+  const std::string left_by_kill = dir.file("left");
+  {
+    const auto handle = open(SyncMode::Full);
+    const std::string value(100, 'v');
+    for (uint64_t i = 1; i <= 100; ++i) {
+      const WriteRecord record = put("key", value, i);
+      ASSERT_TRUE(handle->wal()->append({&record, 1}).has_value());
+    }
+    std::filesystem::copy_file(path, left_by_kill);
+  }
+  const uint64_t good_bytes = std::filesystem::file_size(path);
+  EXPECT_GT(std::filesystem::file_size(left_by_kill), good_bytes);
+  std::filesystem::rename(left_by_kill, path);
+  EXPECT_EQ(replayed().size(), 100);
+
+  const WriteRecord last = put("last", "", 101);
+  for (const size_t torn_bytes : {0, 1}) {
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) - torn_bytes);
+    const auto handle = open(SyncMode::Full);
+    EXPECT_EQ(handle->wal()->bytes_written(), good_bytes);
+    ASSERT_TRUE(handle->wal()->append({&last, 1}).has_value());
+    EXPECT_EQ(replayed().size(), 101);
+  }
 }
 
 TEST_F(WalTest, ClosedLogsRefuse) {
