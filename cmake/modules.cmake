@@ -13,6 +13,9 @@ function(korvel_module name)
 
   set(links ${ARG_LINKS})
   foreach(module IN LISTS ARG_DEPENDS)
+    if(NOT TARGET korvel_${module})
+      message(FATAL_ERROR "${name} may use only modules declared before it, not ${module}")
+    endif()
     list(APPEND links korvel_${module})
   endforeach()
 
