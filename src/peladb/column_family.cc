@@ -353,7 +353,8 @@ Status ColumnFamily::write_batch(std::span<const WriteRecord> records) {
     return active_->approx_bytes() >= config_.write_buffer_size;
   };
   KORVEL_TRY(is_full, write());
-  if (is_full) rotate_memtable(false);
+  // The records are where they belong, whether or not the next ones find a fresh memtable.
+  if (is_full) (void)rotate_memtable(false);
   return {};
 }
 
@@ -366,25 +367,24 @@ Result<std::unique_ptr<WalHandle>> ColumnFamily::create_log(uint64_t number) con
                    shared_->wal_sync_count);
 }
 
-void ColumnFamily::rotate_memtable(bool force) noexcept {
+Status ColumnFamily::rotate_memtable(bool force) noexcept {
   std::unique_lock rotation(rotation_mutex_, std::defer_lock);
   if (force) {
     rotation.lock();
   } else if (!rotation.try_lock()) {
-    return;
+    return {};
   }
   // Only rotations and close() change these, so they hold still here.
-  if (wal_ == nullptr || active_->empty()) return;
-  if (!force && active_->approx_bytes() < config_.write_buffer_size) return;
+  if (wal_ == nullptr || active_->empty()) return {};
+  if (!force && active_->approx_bytes() < config_.write_buffer_size) return {};
 
-  auto log = create_log(wal_number_ + 1);
-  if (!log) return;
+  KORVEL_TRY(log, create_log(wal_number_ + 1));
   auto full = std::make_shared<ImmutableMemtable>();
   auto empty = std::make_shared<MemTable>(comparator_);
   shut_gate();
   full->memtable = std::exchange(active_, std::move(empty));
   full->max_seq = full->memtable->max_seq();
-  full->wal = std::exchange(wal_, std::move(*log));
+  full->wal = std::exchange(wal_, std::move(log));
   ++wal_number_;
   full->wal_paths = std::exchange(wal_paths_, {log_path(wal_number_)});
   edit_state([&](CfState& state) {
@@ -394,6 +394,7 @@ void ColumnFamily::rotate_memtable(bool force) noexcept {
   // Before anybody can rotate or write again, so that whoever waits for the flushes waits for it.
   shared_->flush_queue.push({shared_from_this(), full});
   open_gate();
+  return {};
 }
 
 // Tables

@@ -127,8 +127,9 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
 
   // Hands a full memtable to the flush queue; with `force` also one that is not full. An empty one
   // stays. When no new log can be created everything stays as it is, and the next write tries
-  // again. Running out of memory in the middle ends the process: writers wait outside.
-  void rotate_memtable(bool force) noexcept;
+  // again; only then the result is an error. Running out of memory in the middle ends the process:
+  // writers wait outside.
+  Status rotate_memtable(bool force) noexcept;
 
   // Flushing and level 0.
 

@@ -232,7 +232,7 @@ TEST_F(ColumnFamilyTest, GoesOnWithTheOldLogWhileNoNewOneCanBeCreated) {
   const auto family = create();
   put(*family, "a", 1, "one");
   fs::create_directory(path("wal-1.log"));
-  family->rotate_memtable(true);
+  EXPECT_FALSE(family->rotate_memtable(true));
   EXPECT_EQ(shared_->flush_queue.pending(), 0U);
   put(*family, "b", 2, "two");
   fs::remove(path("wal-1.log"));
