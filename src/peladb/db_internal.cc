@@ -67,18 +67,24 @@ Result<std::vector<ColumnFamilyRef>> DbCore::create_families(
       KORVEL_TRY(family,
                  ColumnFamily::create(shared, name, fmt::format("{}/cf-{}", options.path, name),
                                       std::move(config), comparators[i]));
-      families_.emplace(name, family);
       created.push_back(std::move(family));
+    }
+    for (const ColumnFamilyRef& family : created) {
+      families_.emplace(family->name(), family);
+      unlisted_families_.insert(family->name());
     }
   }
   KORVEL_TRY_VOID(persist_manifest());
+  std::unique_lock lock(families_mutex_);
+  for (const ColumnFamilyRef& family : created) unlisted_families_.erase(family->name());
   return created;
 }
 
 ColumnFamilyRef DbCore::find_family(std::string_view name) const {
   std::shared_lock lock(families_mutex_);
   const auto found = families_.find(name);
-  return found == families_.end() ? nullptr : found->second;
+  if (found == families_.end() || unlisted_families_.contains(name)) return nullptr;
+  return found->second;
 }
 
 std::vector<ColumnFamilyRef> DbCore::all_families() const {

@@ -14,6 +14,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <shared_mutex>
 #include <string>
 #include <string_view>
@@ -64,8 +65,8 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   std::shared_lock<std::shared_mutex> hold_manifest() { return std::shared_lock(install_mutex_); }
 
   // For work on the directory by a caller's own thread: close() waits until the lock goes. Once the
-  // database is closed the lock comes back empty, and nothing may be touched: another process can
-  // own the directory by then. Not to be taken twice by one thread.
+  // database closes the lock comes back empty, and nothing may be touched: another process can soon
+  // own the directory. Not to be taken twice by one thread.
   std::shared_lock<std::shared_mutex> stay_open();
 
   // Brings what compaction owes up to date and asks for one when the family needs it. After every
@@ -99,7 +100,10 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   bool flush(const FlushJob& job);
 
   mutable std::shared_mutex families_mutex_;
-  std::map<std::string, ColumnFamilyRef, std::less<>> families_;  // guarded by families_mutex_
+  // Guarded by families_mutex_. A family that no MANIFEST lists yet is not handed out: a crash
+  // would lose it together with what was committed to it.
+  std::map<std::string, ColumnFamilyRef, std::less<>> families_;
+  std::set<std::string, std::less<>> unlisted_families_;
 
   // Guarded by manifest_mutex_: calls are numbered, and a write covers all made before it began.
   std::mutex manifest_mutex_;
@@ -111,8 +115,7 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
 
   std::shared_mutex install_mutex_;  // exclusive while write_manifest() lists the tables
 
-  std::shared_mutex open_mutex_;
-  bool closed_ = false;  // guarded by open_mutex_
+  std::shared_mutex open_mutex_;  // what stay_open() hands out
 
   std::mutex workers_mutex_;
   std::vector<korvel::base::Thread> workers_;  // guarded by workers_mutex_

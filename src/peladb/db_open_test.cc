@@ -3,11 +3,13 @@
 #include <set>
 #include <thread>
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "base/temp_dir.h"
 #include "peladb/column_family.h"
 #include "peladb/db.h"
+#include "peladb/disk_calls.h"
 #include "peladb/manifest.h"
 
 namespace peladb {
@@ -147,6 +149,35 @@ TEST(DbOpen, FamiliesAreCreatedAllOrNone) {
     EXPECT_EQ(db->cf_handle("first"), nullptr);
   }
   EXPECT_EQ(db->create_column_families({})->size(), 0u);
+
+  std::ofstream(dir.file("cf-second")) << "in the way";
+  EXPECT_FALSE(db->create_column_families({{"first", {}}, {"second", {}}}));
+  EXPECT_EQ(db->cf_handle("first"), nullptr);
+  fs::remove(dir.file("cf-second"));
+  EXPECT_TRUE(db->create_column_families({{"first", {}}, {"second", {}}}));
+}
+
+// What somebody commits to a family before a MANIFEST lists it would be lost in a crash.
+TEST(DbOpen, NobodyFindsAFamilyBeforeItIsDurable) {
+  struct Observer final : disk_calls::Observer {
+    void created(int) override {}
+    void synced(int file) override {
+      const fs::path path = fs::read_symlink(fmt::format("/proc/self/fd/{}", file));
+      if (!path.filename().string().starts_with("MANIFEST")) return;
+      ++manifests;
+      EXPECT_EQ(db->cf_handle("new"), nullptr);
+      EXPECT_EQ(db->table_stats().column_families, 1u);
+    }
+    std::shared_ptr<Db> db;
+    int manifests = 0;
+  } observer;
+  TempDir dir;
+  observer.db = open(Options(dir.path()));
+  disk_calls::observe(&observer);
+  const ColumnFamilyRef family = create(*observer.db, "new");
+  disk_calls::observe(nullptr);
+  EXPECT_EQ(observer.manifests, 1);
+  EXPECT_EQ(observer.db->cf_handle("new"), family);
 }
 
 // A crash can leave a MANIFEST whose counters are behind the tables that it lists.
@@ -281,6 +312,24 @@ TEST(DbClose, FlushesEverythingAndLeavesReadersAlone) {
   db = open(Options(dir.path()));
   EXPECT_EQ(db->get(db->cf_handle("docs"), "k"), "v");
   EXPECT_EQ(db->table_stats().tables, 1u);
+}
+
+// Full memtables come faster than they are flushed, as nobody is held back any more.
+TEST(DbClose, EndsWhileOthersGoOnWriting) {
+  TempDir dir;
+  const auto db = open(Options(dir.path()));
+  ColumnFamilyConfig config;
+  config.write_buffer_size = 10'000;
+  const ColumnFamilyRef docs = create(*db, "docs", config);
+  std::vector<std::jthread> writers;
+  for (int i = 0; i < 4; ++i) {
+    writers.emplace_back([&] {
+      while (db->put(docs, "k", std::string(200, 'v'))) {
+      }
+    });
+  }
+  while (db->column_family_stats(docs).flushes == 0) std::this_thread::yield();
+  EXPECT_TRUE(db->close());
 }
 
 // Writers may be waiting for it, and the family's next flush for the writers.

@@ -67,19 +67,24 @@ void DbCore::run_compaction_worker() noexcept {
 }
 
 std::shared_lock<std::shared_mutex> DbCore::stay_open() {
+  // Nobody new from the moment the end begins: with ever more coming close() could wait for ever.
+  if (shared->closing.load()) return {};
   std::shared_lock lock(open_mutex_);
-  if (closed_) lock.unlock();
+  if (shared->closing.load()) lock.unlock();
   return lock;
 }
 
 void DbCore::close() {
   if (shared->closing.exchange(true)) return;
   if (!options.read_only) {
-    for (const ColumnFamilyRef& family : all_families()) family->rotate_memtable(true);
-    shared->flush_queue.wait_until_idle();
+    for (const ColumnFamilyRef& family : all_families()) {
+      (void)family->rotate_memtable(true);  // what stays in a memtable is in its log
+    }
   }
   // No worker may write a table or a MANIFEST after the last one, and no log may be closed while a
-  // flush needs it: hence this order.
+  // flush needs it: hence this order. The flush workers end when everything queued until now is
+  // flushed. What others go on writing stays in its logs: nothing holds them back any more, and
+  // flushing it too might never end.
   shared->flush_queue.stop();
   shared->compaction_queue.stop(options.compact_after_stop);
   std::vector<Thread> workers;
@@ -88,10 +93,7 @@ void DbCore::close() {
     workers.swap(workers_);
   }
   for (Thread& worker : workers) worker.join();
-  {
-    std::lock_guard lock(open_mutex_);
-    closed_ = true;
-  }
+  { const std::lock_guard others_are_done(open_mutex_); }
   (void)persist_manifest();  // a failure is in the latch, and the logs are still there
   // Listed now that none can be added: one that stayed open would write after the lock is gone.
   for (const ColumnFamilyRef& family : all_families()) family->close();
