@@ -87,6 +87,58 @@ TEST(SegmentLanes, HoldOneDocumentWithOneTermInKnownBytes) {
   EXPECT_EQ(filters[1].first, "colour\0red"s);
 }
 
+// Nodes find a segment by these digests, and stored segments outlive the code that wrote them: they
+// may never change, not even together with the decoders.
+TEST(SegmentLanes, KeepTheirDigestsForEver) {
+  index::IndexSegment segment;
+  algebra::PostingListBuilder everywhere;
+  for (uint32_t docno = 0; docno < 130; ++docno) {
+    index::StoredDocument document;
+    document.identity = {1, docno};
+    document.text = "text " + std::to_string(docno);
+    document.length = docno % 7 + 1;
+    document.fields.set("doc_id", "d" + std::to_string(docno % 100));
+    document.fields.set("shelf", std::to_string(docno % 3));
+    if (docno % 2 == 0)
+      document.hlc = index::HlcTimestamp{.wall_ms = 1'000 + docno, .logical = docno};
+
+    std::vector<index::StructureSpan> spans(1);
+    spans[0].kind = 1;
+    spans[0].body = {1, document.length};
+    if (docno == 5) {
+      spans.push_back({.label = "Größe",
+                       .parent = 0,
+                       .heading = {{1, 2}},
+                       .body = {{1, 4}},
+                       .kind = 1,
+                       .level = 2});
+      spans.push_back({.label = {}, .parent = 1, .heading = {}, .body = {{3, 4}}, .kind = 2});
+    }
+    segment.structure.push_document(std::move(spans));
+    everywhere.append(docno, std::vector{1u, docno + 2});
+    segment.total_len += document.length;
+    segment.docs.push_back(std::move(document));
+  }
+  algebra::PostingListBuilder once;
+  once.append(5, std::vector{2u});
+  index::PostingsMapBuilder postings;
+  postings.append("all", everywhere.view());
+  postings.append("größe", once.view());
+  segment.postings = std::move(postings).finish();
+  segment.analyzer_version = 4;
+
+  const PreparedBase base = prepare(segment);
+  EXPECT_EQ(base.descriptor.digest.to_hex(),
+            "5f46e7127f54f459a5562d99d6b9898393d95e920a064ee7c41503d95034189d");
+  std::string pass_bytes;
+  for (const LaneEntry entry : base.pass_entries)
+    pass_bytes.append(entry.key_suffix).append(entry.value);
+  EXPECT_EQ(base::blake3(pass_bytes).to_hex(),
+            "73815010d8ba28977cc92e195931189b8491c4c9dcde47fc4268188533be03d7");
+  EXPECT_EQ(segment_content_digest(segment)->to_hex(),
+            "3554031289e1532181e2a3d30da442b8f94f4c738658c2d45789911c9126a055");
+}
+
 index::IndexSegment sample_segment(size_t documents) {
   std::vector<index::IndexDocument> sample = planner::sample_documents(documents, 11);
   for (size_t i = 0; i < sample.size(); ++i) {
