@@ -85,6 +85,9 @@ TEST(ConfigSources, RefusesTextThatIsNotOneDocument) {
       "a: 1\n- b\n",
       "a: 1\nlog.level:debug\n",
       "write:\n  x: 1\n  seal_workers",
+      "a: \"b\nc: 1\n",
+      "a: 'b\n\n",
+      "a: \"",
       doubling,
       nesting,
   };

@@ -199,6 +199,13 @@ Node::Kind NodeBuilder::scalar_kind(const YAML::Mark& mark, std::string_view tag
   return Node::Kind::Text;
 }
 
+void parse(const std::string& text, NodeBuilder& document) {
+  std::istringstream stream(text);
+  YAML::Parser parser(stream);
+  while (parser.HandleNextDocument(document)) {
+  }
+}
+
 class Flattener {
  public:
   explicit Flattener(const NodeBuilder& document) : document_(document) {}
@@ -248,10 +255,11 @@ std::expected<std::vector<std::pair<std::string, std::string>>, std::string> fla
 
   NodeBuilder document;
   try {
-    std::istringstream stream{std::string(text)};
-    YAML::Parser parser(stream);
-    while (parser.HandleNextDocument(document)) {
-    }
+    parse(std::string(text), document);
+    // The parser lets the end of a text close a quotation, which has then swallowed every setting
+    // behind it, unless the last line holds something. A comment changes nothing else.
+    NodeBuilder unused;
+    parse(std::string(text) + "\n#", unused);
   } catch (const YAML::Exception& error) {
     if (error.mark.is_null()) return std::unexpected(error.msg);
     return std::unexpected(fmt::format("{} at line {} column {}", error.msg, error.mark.line + 1,
