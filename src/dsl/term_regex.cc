@@ -52,6 +52,21 @@ CompiledRegex compile_term_regex(std::string_view source, bool case_insensitive)
   return std::unexpected(one_line(regex->error()));
 }
 
+bool is_anchored(const re2::RE2& regex) {
+  const std::string& anchored = regex.pattern();
+  const size_t begin = anchored.find(':') + 1;
+  const std::string source = anchored.substr(begin, anchored.size() - begin - 2);
+  const size_t closed = source.find(')');
+  if (closed == std::string::npos || source.find('(', closed) == std::string::npos) return true;
+
+  // A pattern that closes the group has unbalanced brackets, so it does not compile by itself. The
+  // little memory keeps this cheap.
+  re2::RE2::Options options;
+  options.set_max_mem(64 * 1024);
+  options.set_log_errors(false);
+  return re2::RE2(source, options).ok();
+}
+
 CompiledRegex QueryRegexCompiler::compile(std::string_view source, bool case_insensitive) {
   // Looked at before compiling: no query with a single pattern is refused.
   if (instructions_ > INSTRUCTIONS_MAX) {

@@ -24,6 +24,10 @@ using CompiledRegex = std::expected<std::unique_ptr<re2::RE2>, std::string>;
 // that says what is wrong with the pattern.
 CompiledRegex compile_term_regex(std::string_view source, bool case_insensitive);
 
+// Whether a compiled pattern matches from the beginning of a term only. One that closes the group
+// around it may not: a)|(b also finds the terms that end in b. False when in doubt.
+bool is_anchored(const re2::RE2& regex);
+
 // Compiles the patterns of one query. A pattern of ten bytes, such as \pL{400}, can take half a
 // second, so a query may not have many of that kind.
 class QueryRegexCompiler {

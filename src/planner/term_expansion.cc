@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "dsl/term_regex.h"
+
 namespace korvel::planner {
 
 namespace {
@@ -16,7 +18,8 @@ std::expected<void, index::IndexError> visit_matching_terms(
     base::FunctionRef<void(std::string_view)> visit) {
   std::string first;
   std::string last;
-  const bool bounded = regex.PossibleMatchRange(&first, &last, BOUND_BYTES_MAX);
+  const bool bounded =
+      dsl::is_anchored(regex) && regex.PossibleMatchRange(&first, &last, BOUND_BYTES_MAX);
   if (!bounded) first.clear();
   return unit.visit_terms(first, [&](std::string_view term) {
     if (bounded && term > last) return false;

@@ -62,6 +62,11 @@ TEST_F(UnitLowering, EmptyDocumentsHoldNoPosition) {
   EXPECT_THAT(search({dsl::TokenConstraint{}}), ElementsAre(0, 2, 3));
 }
 
+TEST_F(UnitLowering, APatternThatClosesItsGroupIsSearchedInAllTerms) {
+  EXPECT_THAT(cqp(R"q([word="leaks)|(ter"])q"), ElementsAre(0, 3)) << "leaks..., or ...ter";
+  EXPECT_THAT(cqp(R"q([word="(leaks)|(ter)"])q"), ElementsAre(0));
+}
+
 TEST_F(UnitLowering, ClausesThatShouldMatchSelectOnlyByThemselves) {
   EXPECT_THAT(lucene("steam pump"), ElementsAre(0, 2, 3));
   EXPECT_THAT(lucene("+steam pump"), ElementsAre(2, 3));
