@@ -61,7 +61,7 @@ class CompactionTest : public testing::Test {
   // The newest table of level 0.
   TableRef flush() {
     family_->rotate_memtable(true);
-    db_->shared->flush_queue.wait_until_idle();
+    db_->shared->flush_queue.wait_for_pushed();
     return family_->own_tables(0).front();
   }
   Status compact(uint32_t source, uint32_t target, TableList tables) {

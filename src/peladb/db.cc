@@ -84,7 +84,7 @@ Status Db::remove(const ColumnFamilyRef& family, std::string_view key) {
 
 Status Db::flush_column_family(const ColumnFamilyRef& family) {
   KORVEL_TRY_VOID(family->rotate_memtable(true));
-  core_->shared->flush_queue.wait_until_idle();
+  core_->shared->flush_queue.wait_for_pushed();
   return core_->shared->latch->check();  // where a failed flush or MANIFEST shows
 }
 

@@ -148,8 +148,8 @@ class Db {
   // The entries of an ingestion must come sorted; see ingestion.h.
   Result<Ingestion> begin_ingestion(const ColumnFamilyRef& family);
 
-  // Writes the family's memtable as a table and waits until no flush of the database is left. Fails
-  // when the database has: what was not flushed stays in the logs.
+  // Writes the family's memtable as a table and waits for every flush of the database that was due
+  // before. Fails when the database has: what was not flushed stays in the logs.
   Status flush_column_family(const ColumnFamilyRef& family);
   // Merges every level of the family into the last one.
   Status compact_column_family(const ColumnFamilyRef& family);

@@ -13,8 +13,9 @@ bool FlushQueue::push(FlushJob job) {
     const ColumnFamily* family = job.family.get();
     FamilyJobs& jobs = families_[family];
     if (jobs.failed) return false;
+    job.number = ++last_number_;
+    pending_.insert(job.number);
     jobs.waiting.push_back(std::move(job));
-    ++pending_;
     if (jobs.running || jobs.waiting.size() > 1) return true;
     ready_.push_back(family);
   }
@@ -25,7 +26,7 @@ bool FlushQueue::push(FlushJob job) {
 std::optional<FlushJob> FlushQueue::take() {
   std::unique_lock lock(mutex_);
   // While a family's job runs, its next ones are not ready yet: only an idle stopped queue is done.
-  runnable_.wait(lock, [this] { return !ready_.empty() || (stopped_ && pending_ == 0); });
+  runnable_.wait(lock, [this] { return !ready_.empty() || (stopped_ && pending_.empty()); });
   if (ready_.empty()) return std::nullopt;
   FamilyJobs& jobs = families_[ready_.front()];
   ready_.pop_front();
@@ -44,34 +45,35 @@ void FlushQueue::finish(const FlushJob& job, bool flushed) {
     KORVEL_ASSERT(found != families_.end() && found->second.running, "a flush ends once");
     FamilyJobs& jobs = found->second;
     jobs.running = false;
-    --pending_;
+    pending_.erase(job.number);
     if (!flushed) {
       jobs.failed = true;
-      pending_ -= jobs.waiting.size();
+      for (const FlushJob& later : jobs.waiting) pending_.erase(later.number);
       dropped.swap(jobs.waiting);
     } else if (!jobs.waiting.empty()) {
       ready_.push_back(found->first);
     } else {
       families_.erase(found);
     }
-    idle = pending_ == 0;
+    idle = pending_.empty();
   }
+  finished_.notify_all();
   if (idle) {
-    idle_.notify_all();
     runnable_.notify_all();
   } else {
     runnable_.notify_one();
   }
 }
 
-void FlushQueue::wait_until_idle() {
+void FlushQueue::wait_for_pushed() {
   std::unique_lock lock(mutex_);
-  idle_.wait(lock, [this] { return pending_ == 0; });
+  const uint64_t last = last_number_;
+  finished_.wait(lock, [&] { return pending_.empty() || *pending_.begin() > last; });
 }
 
 uint64_t FlushQueue::pending() const {
   std::lock_guard lock(mutex_);
-  return pending_;
+  return pending_.size();
 }
 
 void FlushQueue::stop() {

@@ -15,6 +15,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
 namespace peladb {
@@ -25,6 +26,7 @@ struct ImmutableMemtable;
 struct FlushJob {
   std::shared_ptr<ColumnFamily> family;
   std::shared_ptr<ImmutableMemtable> memtable;
+  uint64_t number = 0;  // given by push(), ascending
 };
 
 class FlushQueue {
@@ -40,8 +42,9 @@ class FlushQueue {
   // Every job taken ends here, exactly once.
   void finish(const FlushJob& job, bool flushed);
 
-  // Returns when every job pushed so far, and those pushed meanwhile, are finished.
-  void wait_until_idle();
+  // Returns when every job pushed so far is finished. Later ones don't count: under steady writes
+  // there is always one more.
+  void wait_for_pushed();
 
   uint64_t pending() const;
 
@@ -58,10 +61,11 @@ class FlushQueue {
   // All fields are guarded by `mutex_`.
   mutable std::mutex mutex_;
   std::condition_variable runnable_;
-  std::condition_variable idle_;
+  std::condition_variable finished_;
   std::unordered_map<const ColumnFamily*, FamilyJobs> families_;
   std::deque<const ColumnFamily*> ready_;  // families with a waiting job and none running
-  uint64_t pending_ = 0;
+  uint64_t last_number_ = 0;
+  std::set<uint64_t> pending_;  // numbers of the jobs that were pushed and not finished
   bool stopped_ = false;
 };
 

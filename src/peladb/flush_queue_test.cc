@@ -53,10 +53,32 @@ TEST(FlushQueue, AFailureHoldsBackTheFamilysLaterMemtables) {
   ASSERT_TRUE(queue.push({family, stand_in<ImmutableMemtable>()}));
   const auto job = queue.take();
   queue.finish(*job, false);
-  queue.wait_until_idle();
+  queue.wait_for_pushed();
   EXPECT_EQ(queue.pending(), 0u);
   EXPECT_FALSE(queue.push({family, stand_in<ImmutableMemtable>()}));
   EXPECT_TRUE(queue.push({stand_in<ColumnFamily>(), stand_in<ImmutableMemtable>()}));
+}
+
+// Steady writers always have one more on the way.
+TEST(FlushQueue, NobodyWaitsForLaterJobs) {
+  FlushQueue queue;
+  const auto take_new_job = [&] {
+    EXPECT_TRUE(queue.push({stand_in<ColumnFamily>(), stand_in<ImmutableMemtable>()}));
+    return *queue.take();
+  };
+  FlushJob running = take_new_job();
+  std::atomic<bool> writing = true;
+  std::jthread writer([&] {
+    while (writing) {
+      FlushJob next = take_new_job();
+      queue.finish(running, true);
+      running = std::move(next);
+    }
+  });
+  queue.wait_for_pushed();
+  writing = false;
+  writer.join();
+  EXPECT_EQ(queue.pending(), 1u);
 }
 
 TEST(FlushQueue, StoppingStillHandsOutWhatWasPushed) {
