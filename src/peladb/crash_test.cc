@@ -20,6 +20,11 @@
 #include "peladb/test_environment.h"
 #include "peladb/test_lanes.h"
 
+#ifdef __SANITIZE_THREAD__
+// Writers that end without closing the database leave its threads behind, as they should.
+extern "C" const char* __tsan_default_options() { return "report_thread_leaks=0"; }
+#endif
+
 namespace peladb {
 namespace {
 

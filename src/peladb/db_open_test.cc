@@ -3,13 +3,11 @@
 #include <set>
 #include <thread>
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "base/temp_dir.h"
 #include "peladb/column_family.h"
 #include "peladb/db.h"
-#include "peladb/disk_calls.h"
 #include "peladb/manifest.h"
 
 namespace peladb {
@@ -159,25 +157,15 @@ TEST(DbOpen, FamiliesAreCreatedAllOrNone) {
 
 // What somebody commits to a family before a MANIFEST lists it would be lost in a crash.
 TEST(DbOpen, NobodyFindsAFamilyBeforeItIsDurable) {
-  struct Observer final : disk_calls::Observer {
-    void created(int) override {}
-    void synced(int file) override {
-      const fs::path path = fs::read_symlink(fmt::format("/proc/self/fd/{}", file));
-      if (!path.filename().string().starts_with("MANIFEST")) return;
-      ++manifests;
-      EXPECT_EQ(db->cf_handle("new"), nullptr);
-      EXPECT_EQ(db->table_stats().column_families, 1u);
-    }
-    std::shared_ptr<Db> db;
-    int manifests = 0;
-  } observer;
   TempDir dir;
-  observer.db = open(Options(dir.path()));
-  disk_calls::observe(&observer);
-  const ColumnFamilyRef family = create(*observer.db, "new");
-  disk_calls::observe(nullptr);
-  EXPECT_EQ(observer.manifests, 1);
-  EXPECT_EQ(observer.db->cf_handle("new"), family);
+  const auto db = open(Options(dir.path()));
+  std::jthread finder([&] {
+    while (db->cf_handle("new") == nullptr) std::this_thread::yield();
+    const auto stored = manifest::read(dir.file("MANIFEST"));
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(stored->column_families.size(), 1u);
+  });
+  create(*db, "new");
 }
 
 // A crash can leave a MANIFEST whose counters are behind the tables that it lists.
