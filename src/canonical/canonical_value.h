@@ -1,6 +1,6 @@
 // The canonical encoding: a small tree of typed values has exactly one byte string, so two equal
-// trees have the same bytes and the same digest on every node. Query cache keys, plans on the wire,
-// model manifests and segment identities depend on these bytes; they never change.
+// trees have the same bytes and the same digest on every node. Query cache keys and segment
+// identities depend on these bytes; they never change.
 //
 // All functions are free of state and callable from any thread.
 #pragma once
