@@ -2,8 +2,8 @@
 // written until start_logging() is called, which only a serving node does; a disabled event costs
 // one comparison. Callable from any thread.
 //
-//   log_event(LogLevel::Warn, "storage", "segment is unreadable", {{"segment", name}, {"error",
-//   text}}); log_info("server", "opened {} segments", count);
+//   log_event(LogLevel::Warn, "storage", "segment is unreadable", {{"segment", name}});
+//   log_info("server", "opened {} segments", count);
 #pragma once
 
 #include <atomic>

@@ -6,13 +6,13 @@
 
 #include "base/result.h"
 #include "base/text.h"
+#include "base/unicode.h"
 
 namespace korvel::manifest {
 namespace {
 
 constexpr bool is_key_safe(char c) {
-  return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '.' ||
-         c == '_' || c == '-';
+  return base::is_ascii_letter(c) || base::is_ascii_digit(c) || c == '.' || c == '_' || c == '-';
 }
 
 Result<std::string> namespace_key(const BucketRoot& root, std::string_view namespace_name,

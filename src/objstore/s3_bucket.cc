@@ -10,6 +10,7 @@
 #include "base/hash.h"
 #include "base/hex.h"
 #include "base/result.h"
+#include "base/unicode.h"
 #include "base/utf8.h"
 #include "objstore/store_spec.h"
 #include "objstore/xml_reader.h"
@@ -19,13 +20,11 @@ namespace {
 
 constexpr size_t ERROR_TEXT_BYTES_MAX = 1000;
 
-bool is_letter_or_digit(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
-
+// Of ASCII letters, digits and `others`.
 bool consists_of(std::string_view text, std::string_view others) {
-  return std::ranges::all_of(
-      text, [&](char c) { return is_letter_or_digit(c) || others.find(c) != others.npos; });
+  return std::ranges::all_of(text, [&](char c) {
+    return base::is_ascii_letter(c) || base::is_ascii_digit(c) || others.find(c) != others.npos;
+  });
 }
 
 struct Endpoint {

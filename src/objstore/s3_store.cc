@@ -23,12 +23,10 @@ constexpr double JITTER_MAX = 0.1;
 
 using Refusal = std::unexpected<ObjectStoreError>;
 
-Refusal other(std::string message) { return Refusal(ObjectStoreError::Other{std::move(message)}); }
-
 Refusal other(std::string_view operation, const S3Failure& failure) {
   std::string message = fmt::format("{}: {}", operation, failure.message);
   if (!failure.cause.empty()) message += " | caused by: " + failure.cause;
-  return other(std::move(message));
+  return other_failure(std::move(message));
 }
 
 Refusal read_failure(std::string_view operation, std::string_view key, const S3Failure& failure) {
@@ -57,9 +55,10 @@ Refusal put_failure(std::string_view key, const PutCondition& condition, const S
 // Bucket and key would run together in the URL: an empty key names the bucket itself, so that
 // removing it would remove the bucket.
 Status check_object_key(std::string_view operation, std::string_view key) {
-  if (key.empty()) return other(fmt::format("{}: an object needs a key", operation));
+  if (key.empty()) return other_failure(fmt::format("{}: an object needs a key", operation));
   if (key.ends_with('/'))
-    return other(fmt::format("{}: the key {} names a directory, not an object", operation, key));
+    return other_failure(
+        fmt::format("{}: the key {} names a directory, not an object", operation, key));
   return {};
 }
 
@@ -212,7 +211,8 @@ Result<VersionedObject> S3Store::get_with_version(std::string_view key) {
   if (!response) return read_failure("get_with_version read", key, response.error());
   std::string version = version_of(*response);
   if (version.empty())
-    return other(fmt::format("get_with_version: successful read for {} returned no ETag", key));
+    return other_failure(
+        fmt::format("get_with_version: successful read for {} returned no ETag", key));
   return VersionedObject{std::move(response->body), std::move(version)};
 }
 
@@ -258,12 +258,13 @@ Result<std::string> S3Store::get_range(std::string_view key, uint64_t offset, ui
   }
   // The range began inside the object and ran past its end.
   if (bytes.size() < len) return out_of_bounds(key, offset, len);
-  if (bytes.size() > len) return other("get_range: the service sent more than was asked for");
+  if (bytes.size() > len)
+    return other_failure("get_range: the service sent more than was asked for");
   return std::move(bytes);
 }
 
 Status S3Store::remove(std::string_view key) {
-  if (key.empty()) return other("delete: an object needs a key");
+  if (key.empty()) return other_failure("delete: an object needs a key");
   const std::string object = full_key(key);
   const auto response =
       with_retries([&] { return bucket_.send(*http_, {.method = "DELETE", .key = object}); });
@@ -304,11 +305,11 @@ std::string S3Store::describe() const {
 
 Result<std::shared_ptr<ObjectStore>> open_s3_store(S3Config config, S3StoreOptions options) {
   auto http = HttpClient::create(options.limits);
-  if (!http) return other("build http client: " + http.error());
+  if (!http) return other_failure("build http client: " + http.error());
   auto bulk_http = HttpClient::create(options.bulk_limits);
-  if (!bulk_http) return other("build bulk http client: " + bulk_http.error());
+  if (!bulk_http) return other_failure("build bulk http client: " + bulk_http.error());
   auto bucket = S3Bucket::create(config);
-  if (!bucket) return other("build operator: " + bucket.error());
+  if (!bucket) return other_failure("build operator: " + bucket.error());
   return std::make_shared<S3Store>(std::move(config), std::move(*bucket), std::move(*http),
                                    std::move(*bulk_http), options);
 }

@@ -35,8 +35,8 @@ class StoreContract : public testing::TestWithParam<Backend> {
   std::string prefix_;
 };
 
-// The worker processes of the tests are this test binary with this variable, which holds the spec
-// of the store to work on. They read orders from standard input.
+// The worker processes of the tests are this test binary with this variable, which names the store
+// to work on as reopen_spec() gives it. They read orders from standard input.
 inline constexpr const char* STORE_WORKER_VARIABLE = "KORVEL_TEST_STORE_WORKER";
 int run_store_worker(const char* spec);
 

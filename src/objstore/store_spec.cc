@@ -7,6 +7,7 @@
 #include "base/env_text.h"
 #include "base/hex.h"
 #include "base/result.h"
+#include "base/unicode.h"
 #include "base/utf8.h"
 #include "objstore/fs_store.h"
 #include "objstore/s3_store.h"
@@ -25,8 +26,8 @@ std::pair<std::string_view, std::string_view> split_first(std::string_view text,
 }
 
 constexpr bool is_unreserved(char c) {
-  return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' ||
-         c == '.' || c == '_' || c == '~';
+  return base::is_ascii_letter(c) || base::is_ascii_digit(c) || c == '-' || c == '.' || c == '_' ||
+         c == '~';
 }
 
 }  // namespace
