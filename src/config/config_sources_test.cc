@@ -213,6 +213,7 @@ TEST(Settings, EnvLineNeverShowsTheSecret) {
       {"http://host:9000/a@b", "http://host:9000/a@b"},
       {"http://key:p@ss@host:9000/", "http://<redacted>@host:9000/"},
       {"key:pass@host", "<redacted>@host"},
+      {"http://key:p/ss@host/", "http://<redacted>@host/"},
   };
   for (const auto& [value, shown] : endpoints) {
     const TestEnvironment endpoint({{"KORVEL_S3_ENDPOINT", value}});

@@ -62,7 +62,15 @@ std::string Settings::describe_keys(std::span<const std::string_view> keys) cons
 static std::string without_login(std::string_view url) {
   const size_t scheme = url.find("://");
   const size_t host = scheme == std::string_view::npos ? 0 : scheme + 3;
-  const size_t at = url.substr(0, url.find_first_of("/?#", host)).rfind('@');
+  const std::string_view authority = url.substr(0, url.find_first_of("/?#", host));
+  size_t at = authority.rfind('@');
+  if (at == std::string_view::npos) {
+    // A port has only digits. Anything else there is a password that itself holds a "/".
+    const size_t colon = authority.find(':', host);
+    if (colon != std::string_view::npos &&
+        authority.find_first_not_of("0123456789", colon + 1) != std::string_view::npos)
+      at = url.rfind('@');
+  }
   if (at == std::string_view::npos || at < host) return std::string(url);
   return fmt::format("{}<redacted>{}", url.substr(0, host), url.substr(at));
 }
