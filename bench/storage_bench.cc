@@ -118,7 +118,7 @@ void docnos(benchmark::State& state) {
 }
 BENCHMARK(docnos);
 
-// Every tenth document of a common term.
+// Every tenth, or every thousandth, document of a common term.
 void skip_postings(benchmark::State& state) {
   const Fixture& fixture = Fixture::get();
   const auto step = static_cast<uint32_t>(state.range());

@@ -17,8 +17,6 @@ namespace {
 
 namespace base = korvel::base;
 
-constexpr uint8_t CODEC_ID_MAX = 5;
-
 std::unexpected<DbError> corruption(std::string text) {
   return std::unexpected(DbError::corruption(std::move(text)));
 }
@@ -59,8 +57,8 @@ std::expected<size_t, DbError> encode_block_frame(std::string& out, Compression 
 
 std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes, bool verify_checksum) {
   if (bytes.size() < BLOCK_FRAME_HEADER_BYTES) return corruption("block: short header");
-  const auto codec = static_cast<uint8_t>(bytes[0]);
-  if (codec > CODEC_ID_MAX) return corruption(fmt::format("block: bad algorithm {}", codec));
+  const auto codec_id = static_cast<uint8_t>(bytes[0]);
+  if (codec_id > codec::ID_MAX) return corruption(fmt::format("block: bad algorithm {}", codec_id));
   const uint32_t stored_length = base::load_le32(bytes.data() + 1);
   if (stored_length > bytes.size() - BLOCK_FRAME_HEADER_BYTES) {
     return corruption("block: truncated payload");
@@ -69,7 +67,7 @@ std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes, boo
   if (verify_checksum && base::crc32(stored) != base::load_le32(bytes.data() + 9)) {
     return corruption("block: checksum mismatch");
   }
-  return BlockFrame{stored, base::load_le32(bytes.data() + 5), static_cast<Compression>(codec)};
+  return BlockFrame{stored, base::load_le32(bytes.data() + 5), static_cast<Compression>(codec_id)};
 }
 
 std::expected<DecodedBlock, DbError> decode_block_frame(std::string_view bytes) {

@@ -21,8 +21,7 @@ enum class BloomHashId : uint8_t {
   XXH3 = 1,
 };
 
-// The hash that new filters are built from. It is also the memtable's key hash, so a point read
-// computes it once for all its sources.
+// The hash that new filters are built from. A point read computes it once for all tables.
 uint64_t bloom_hash(std::string_view key);
 
 class BloomFilter {

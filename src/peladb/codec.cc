@@ -67,6 +67,8 @@ std::expected<std::string, DbError> compress_lz4(std::string_view bytes) {
   std::string out(static_cast<size_t>(LZ4_compressBound(length)), '\0');
   const int written =
       LZ4_compress_default(bytes.data(), out.data(), length, static_cast<int>(out.size()));
+  // An empty output would be stored in place of the bytes.
+  if (written <= 0) return std::unexpected(DbError::io("lz4: output does not fit its bound"));
   out.resize(static_cast<size_t>(written));
   return out;
 }

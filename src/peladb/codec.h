@@ -16,6 +16,9 @@
 
 namespace peladb::codec {
 
+// The highest number that stored files may name a codec by.
+inline constexpr auto ID_MAX = static_cast<uint8_t>(Compression::Deflate);
+
 std::expected<std::string, DbError> compress(Compression codec, std::string_view bytes);
 
 // `raw_length` is the length that was recorded beside the bytes. Nobody has vouched for it: at most

@@ -28,8 +28,7 @@ struct TableEntry {
 };
 
 // Appends one entry. With `value_reference` the value itself is left out.
-void encode_table_entry(std::string& out, std::string_view key, std::string_view value,
-                        uint64_t sequence, int64_t expiry, bool tombstone, bool spare,
+void encode_table_entry(std::string& out, const WriteRecord& record,
                         std::optional<uint64_t> value_reference);
 
 // Decodes the entry at `at` and returns where the next one starts, nullptr when it is malformed or

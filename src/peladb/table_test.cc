@@ -112,7 +112,7 @@ TEST(TableEntry, BytesAreFixed) {
            {"a", long_value, 1, 0, false, 4096, "0401e80701610010000000000000"},
        }) {
     std::string bytes;
-    encode_table_entry(bytes, c.key, c.value, c.sequence, c.expiry, c.tombstone, false,
+    encode_table_entry(bytes, {c.key, c.value, c.sequence, c.expiry, c.tombstone, false},
                        c.reference);
     EXPECT_EQ(base::hex_string(bytes), c.hex);
 

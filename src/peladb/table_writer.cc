@@ -153,8 +153,7 @@ Status TableWriter::add(const WriteRecord& record) {
   if (options_.restart_interval != 0 && entries_in_block_ % options_.restart_interval == 0) {
     restarts_.push_back(static_cast<uint32_t>(block_.size()));
   }
-  encode_table_entry(block_, record.key, record.value, record.sequence, record.expiry,
-                     record.tombstone, record.spare, value_reference);
+  encode_table_entry(block_, record, value_reference);
 
   ++entries_in_block_;
   ++entry_count_;
@@ -202,14 +201,7 @@ Status TableWriter::flush_block() {
     base::put_le32(block_, static_cast<uint32_t>(restarts_.size()));
     restarts_.clear();
   }
-  if (block_.size() > UINT32_MAX) {
-    return std::unexpected(DbError::too_large(
-        fmt::format("table block is {} bytes; {} is the maximum", block_.size(), UINT32_MAX)));
-  }
-  const uint64_t offset = key_file_->offset();
-  KORVEL_TRY(length, encode_block_frame(key_file_->buffer(), block_codec_, block_));
-  KORVEL_TRY_VOID(key_file_->flush_if_full());
-  unsealed_block_ = BlockSpan{offset, length};
+  KORVEL_TRY_ASSIGN(unsealed_block_, write_block(block_, block_codec_));
   block_.clear();
   entries_in_block_ = 0;
   return {};
@@ -230,13 +222,13 @@ void TableWriter::seal_index_entry(std::optional<std::string_view> next_key) {
   unsealed_block_.reset();
 }
 
-Result<BlockSpan> TableWriter::write_raw_block(std::string_view block) {
+Result<BlockSpan> TableWriter::write_block(std::string_view block, Compression codec) {
   if (block.size() > UINT32_MAX) {
     return std::unexpected(DbError::too_large(
         fmt::format("table block is {} bytes; {} is the maximum", block.size(), UINT32_MAX)));
   }
   const uint64_t offset = key_file_->offset();
-  KORVEL_TRY(length, encode_block_frame(key_file_->buffer(), Compression::None, block));
+  KORVEL_TRY(length, encode_block_frame(key_file_->buffer(), codec, block));
   KORVEL_TRY_VOID(key_file_->flush_if_full());
   return BlockSpan{offset, length};
 }
@@ -256,7 +248,7 @@ Result<BlockSpan> TableWriter::write_index() {
   std::string payload;
   put_length_prefixed(payload, first_key_);
   put_index_entries(payload, index_);
-  return write_raw_block(payload);
+  return write_block(payload, Compression::None);
 }
 
 Result<BlockSpan> TableWriter::write_partitioned_index() {
@@ -272,7 +264,7 @@ Result<BlockSpan> TableWriter::write_partitioned_index() {
     std::string payload;
     base::put_u8(payload, INDEX_NODE_LEAF);
     put_index_entries(payload, entries);
-    KORVEL_TRY(node, write_raw_block(payload));
+    KORVEL_TRY(node, write_block(payload, Compression::None));
     level.push_back({entries.empty() ? std::string_view() : entries.back().separator, node});
   } while (!rest.empty());
 
@@ -286,7 +278,7 @@ Result<BlockSpan> TableWriter::write_partitioned_index() {
       base::put_varint(payload, child.node.offset);
       base::put_varint(payload, child.node.length);
     }
-    return write_raw_block(payload);
+    return write_block(payload, Compression::None);
   };
   while (level.size() > INDEX_NODE_ENTRIES_MAX) {
     std::vector<Child> parents;
@@ -312,7 +304,7 @@ Result<TableSummary> TableWriter::finish() {
   if (options_.restart_interval != 0) footer.flags |= FLAG_RESTARTS;
   if (options_.bloom) {
     const BloomFilter bloom = BloomFilter::build(key_hashes_, options_.bloom_fp_rate);
-    KORVEL_TRY(block, write_raw_block(bloom.encode()));
+    KORVEL_TRY(block, write_block(bloom.encode(), Compression::None));
     footer.bloom_offset = block.offset;
     footer.bloom_length = block.length;
     footer.flags |= FLAG_BLOOM;

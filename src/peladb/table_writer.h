@@ -104,7 +104,7 @@ class TableWriter {
   // known.
   void seal_index_entry(std::optional<std::string_view> next_key);
   static void put_index_entries(std::string& out, std::span<const IndexEntry> entries);
-  Result<BlockSpan> write_raw_block(std::string_view block);
+  Result<BlockSpan> write_block(std::string_view block, Compression codec);
   Result<BlockSpan> write_index();
   Result<BlockSpan> write_partitioned_index();
 

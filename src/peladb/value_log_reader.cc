@@ -16,7 +16,6 @@ namespace {
 namespace base = korvel::base;
 
 constexpr size_t PLAIN_HEADER_BYTES = 4;  // the checksum alone
-constexpr uint8_t CODEC_ID_MAX = 5;
 
 std::unexpected<DbError> corruption() { return std::unexpected(corrupt_table()); }
 
@@ -105,7 +104,7 @@ Status ValueLogReader::append_read(uint64_t offset, uint64_t length, std::string
 
 Status ValueLogReader::append_payload(const RecordHeader& header, std::string_view payload,
                                       uint64_t length, std::string& out) {
-  if (header.codec_id > CODEC_ID_MAX) return corruption();
+  if (header.codec_id > codec::ID_MAX) return corruption();
   const auto codec = static_cast<Compression>(header.codec_id);
   if (codec == Compression::None) {
     if (payload.size() != length) return corruption();

@@ -22,7 +22,6 @@ using korvel::base::File;
 using korvel::base::IoError;
 using std::chrono::steady_clock;
 
-constexpr size_t FRAME_HEADER_BYTES = 8;
 constexpr size_t PAYLOAD_BYTES_MAX = std::numeric_limits<uint32_t>::max();
 // Buffers of larger frames are given back after the append.
 constexpr size_t KEPT_BUFFER_BYTES = size_t{1} << 20;
@@ -59,15 +58,15 @@ char* store_record(char* to, const WriteRecord& record) {
 
 // False when the payload would be too long for its length field.
 bool encode_frame(std::span<const WriteRecord> records, std::string& frame) {
-  size_t bytes_max = FRAME_HEADER_BYTES;
+  size_t bytes_max = WAL_FRAME_HEADER_BYTES;
   for (const WriteRecord& record : records) bytes_max += record_bytes_max(record);
   if (bytes_max > PAYLOAD_BYTES_MAX) return false;
   frame.resize_and_overwrite(bytes_max, [&](char* begin, size_t) {
-    char* end = begin + FRAME_HEADER_BYTES;
+    char* end = begin + WAL_FRAME_HEADER_BYTES;
     for (const WriteRecord& record : records) end = store_record(end, record);
     return static_cast<size_t>(end - begin);
   });
-  const std::string_view payload = std::string_view(frame).substr(FRAME_HEADER_BYTES);
+  const std::string_view payload = std::string_view(frame).substr(WAL_FRAME_HEADER_BYTES);
   korvel::base::store_le32(frame.data(), static_cast<uint32_t>(payload.size()));
   korvel::base::store_le32(frame.data() + 4, korvel::base::crc32(payload));
   return true;
@@ -96,8 +95,7 @@ Result<std::unique_ptr<WalHandle>> Wal::open(std::string base_path, SyncMode syn
 Status Wal::open_stripes(const std::string& base_path) {
   const auto open = [&]() -> std::expected<void, IoError> {
     for (size_t i = 0; i < stripe_count(); ++i) {
-      const std::string path = i == 0 ? base_path : fmt::format("{}.s{}", base_path, i);
-      KORVEL_TRY(file, File::open(path, O_RDWR | O_CREAT, 0666));
+      KORVEL_TRY(file, File::open(wal_stripe_path(base_path, i), O_RDWR | O_CREAT, 0666));
       KORVEL_TRY(size, file.size());
       KORVEL_TRY(end, end_of_wal_frames(file));
       // Whatever stands behind would hide the frames that follow it.

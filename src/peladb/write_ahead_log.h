@@ -151,6 +151,11 @@ class WalHandle {
   korvel::base::Thread sync_thread_;
 };
 
+inline constexpr size_t WAL_FRAME_HEADER_BYTES = 8;
+
+// The file of one of the log's stripes. The first has the log's own path.
+std::string wal_stripe_path(const std::string& base_path, size_t stripe);
+
 // Inserts every record of the log at `base_path` that was written whole; missing files are skipped,
 // and a file ends at its first damaged frame. Returns the highest sequence, 0 if there was no
 // record.

@@ -21,12 +21,7 @@ using korvel::base::ByteReader;
 using korvel::base::File;
 using korvel::base::IoError;
 
-constexpr size_t FRAME_HEADER_BYTES = 8;
 constexpr size_t READ_BYTES = size_t{64} << 10;
-
-std::string stripe_path(const std::string& base_path, size_t stripe) {
-  return stripe == 0 ? base_path : fmt::format("{}.s{}", base_path, stripe);
-}
 
 // Reads a file from front to back through one buffer, which grows to the largest piece asked for.
 class ForwardReader {
@@ -72,14 +67,14 @@ std::expected<uint64_t, IoError> for_each_frame(const File& file, const Visit& v
   ForwardReader reader(file, size);
   uint64_t end = 0;
   while (true) {
-    KORVEL_TRY(header, reader.take(FRAME_HEADER_BYTES));
+    KORVEL_TRY(header, reader.take(WAL_FRAME_HEADER_BYTES));
     if (header.empty()) return end;
     const uint32_t length = korvel::base::load_le32(header.data());
     const uint32_t checksum = korvel::base::load_le32(header.data() + 4);
     KORVEL_TRY(payload, reader.take(length));
     if (payload.size() != length || korvel::base::crc32(payload) != checksum) return end;
     if (!visit(payload)) return end;
-    end += FRAME_HEADER_BYTES + length;
+    end += WAL_FRAME_HEADER_BYTES + length;
   }
 }
 
@@ -87,7 +82,7 @@ std::expected<uint64_t, IoError> for_each_frame(const File& file, const Visit& v
 template <typename Visit>
 Status for_each_file(const std::string& base_path, const Visit& visit) {
   for (size_t stripe = 0; stripe < Wal::STRIPES_MAX; ++stripe) {
-    auto file = File::open(stripe_path(base_path, stripe), O_RDONLY);
+    auto file = File::open(wal_stripe_path(base_path, stripe), O_RDONLY);
     if (!file && file.error().code == ENOENT) continue;
     if (!file) return std::unexpected(DbError::os(file.error().code));
     if (const auto visited = visit(*file); !visited)
@@ -97,6 +92,10 @@ Status for_each_file(const std::string& base_path, const Visit& visit) {
 }
 
 }  // namespace
+
+std::string wal_stripe_path(const std::string& base_path, size_t stripe) {
+  return stripe == 0 ? base_path : fmt::format("{}.s{}", base_path, stripe);
+}
 
 bool decode_wal_record(ByteReader& reader, WriteRecord& out) {
   uint8_t flags = 0;
@@ -145,7 +144,7 @@ Status sync_wal_files(const std::string& base_path) {
 Status remove_wal_files(const std::string& base_path) {
   Status removed;
   for (size_t stripe = 0; stripe < Wal::STRIPES_MAX; ++stripe) {
-    if (::unlink(stripe_path(base_path, stripe).c_str()) == 0 || errno == ENOENT) continue;
+    if (::unlink(wal_stripe_path(base_path, stripe).c_str()) == 0 || errno == ENOENT) continue;
     if (removed) removed = std::unexpected(DbError::os(errno));
   }
   return removed;
