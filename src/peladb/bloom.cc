@@ -75,11 +75,7 @@ bool BloomFilter::may_contain_hash(uint64_t hash) const {
 }
 
 uint64_t BloomFilter::legacy_hash(std::string_view key) {
-  uint64_t hash = 0x14650FB0739D0383;
-  for (const char byte : key) {
-    hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001B3;
-  }
-  return hash;
+  return base::fnv1a_64(key, 0x14650FB0739D0383);
 }
 
 std::string BloomFilter::encode() const {
