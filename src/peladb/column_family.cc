@@ -7,6 +7,7 @@
 
 #include <fmt/format.h>
 
+#include "base/hash.h"
 #include "base/result.h"
 #include "peladb/fail_stop_latch.h"
 #include "peladb/key_range_lock.h"
@@ -28,12 +29,9 @@ constexpr std::chrono::milliseconds STALL_CHECK_INTERVAL{10};
 // Far beyond what compaction creates; a larger number in the MANIFEST is damage.
 constexpr uint32_t LEVELS_MAX = 64;
 
-// Stored tables and logs of the unified layout find a family by it: it never changes.
-uint64_t hash_name(std::string_view name) {
-  uint64_t hash = 0x14650fb0739d0383;
-  for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
-  return hash;
-}
+// Stored tables and logs of the unified layout find a family by the hash of its name: it never
+// changes.
+constexpr uint64_t NAME_HASH_BASIS = 0x14650fb0739d0383;
 
 // The log files in a family's directory.
 struct LogFiles {
@@ -108,7 +106,7 @@ ColumnFamily::ColumnFamily(std::shared_ptr<DbShared> shared, std::string name, s
       config_(std::move(config)),
       comparator_(std::move(comparator)),
       range_lock_(KeyRangeLock::create(comparator_)),
-      name_hash_(hash_name(name_)),
+      name_hash_(korvel::base::fnv1a_64(name_, NAME_HASH_BASIS)),
       state_(std::make_shared<const CfState>()),
       active_(std::make_shared<MemTable>(comparator_)) {}
 

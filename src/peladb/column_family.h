@@ -163,7 +163,6 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   std::vector<TableMeta> table_metas() const;
   // Number of tables and their bytes, for each level.
   std::vector<std::pair<uint64_t, uint64_t>> level_stats() const;
-  ColumnFamilyConfig config_snapshot() const { return config_; }
   // InvalidArgs when the family's derived scheme is not registered.
   Result<PartitionScheme> partition_scheme() const;
 

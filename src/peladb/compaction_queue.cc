@@ -78,9 +78,4 @@ void CompactionQueue::stop(bool serve_waiting) {
   changed_.notify_all();
 }
 
-bool CompactionQueue::stopped() const {
-  std::lock_guard lock(mutex_);
-  return stopped_;
-}
-
 }  // namespace peladb

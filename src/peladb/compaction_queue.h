@@ -36,7 +36,6 @@ class CompactionQueue {
 
   // With `serve_waiting`, families that are due now are still handed out; paused ones are dropped.
   void stop(bool serve_waiting);
-  bool stopped() const;
 
  private:
   struct Waiting {
@@ -49,7 +48,7 @@ class CompactionQueue {
   };
 
   // All fields are guarded by `mutex_`. Both lists are as short as the database has families.
-  mutable std::mutex mutex_;
+  std::mutex mutex_;
   std::condition_variable changed_;
   std::vector<Waiting> waiting_;
   std::vector<Pause> pauses_;

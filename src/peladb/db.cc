@@ -55,7 +55,7 @@ ColumnFamilyRef Db::cf_handle(std::string_view name) const { return core_->find_
 std::optional<ColumnFamilyConfig> Db::cf_config(std::string_view name) const {
   const ColumnFamilyRef family = core_->find_family(name);
   if (family == nullptr) return std::nullopt;
-  return family->config_snapshot();
+  return family->config();
 }
 
 Txn Db::begin_txn(IsolationLevel isolation) {

@@ -49,6 +49,8 @@ enum class IsolationLevel : uint8_t {
 
 // Reads and writes that are committed together. Writes are staged in memory; the transaction's own
 // reads see them at once, others after commit().
+//
+// Read only before it ends: afterwards compaction may drop the versions that its reads look for.
 class Txn {
  public:
   Txn(Txn&&) noexcept;

@@ -11,6 +11,7 @@
 #include "peladb/comparator.h"
 #include "peladb/fail_stop_latch.h"
 #include "peladb/manifest.h"
+#include "peladb/wall_clock.h"
 
 namespace peladb {
 
@@ -58,6 +59,7 @@ Result<std::vector<ColumnFamilyRef>> DbCore::create_families(
 
   std::vector<ColumnFamilyRef> created;
   {
+    // Held while the files are created: two creations of one name would remove each other's logs.
     std::unique_lock lock(families_mutex_);
     for (const auto& [name, config] : requested) {
       if (families_.contains(name)) return std::unexpected(DbError::exists(name));
@@ -129,7 +131,7 @@ Status DbCore::write_manifest() noexcept {
     const std::lock_guard no_installs(install_mutex_);
     for (const ColumnFamilyRef& family : all_families()) {
       manifest.column_families.push_back(
-          {family->name(), family->config_snapshot().encode(), family->table_metas()});
+          {family->name(), family->config().encode(), family->table_metas()});
     }
   }
   // After the lists, so that it is above every table in them.
@@ -150,13 +152,10 @@ Status check_commit_size(uint64_t bytes, uint64_t writes) {
 
 int64_t expiry_after(Duration ttl) {
   if (ttl.is_zero()) return 0;
-  const int64_t span = ttl.to_nanos();
-  const int64_t now = std::chrono::duration_cast<std::chrono::nanoseconds>(
-                          std::chrono::system_clock::now().time_since_epoch())
-                          .count();
   int64_t expiry;
-  if (now < 0) return span;
-  if (__builtin_add_overflow(now, span, &expiry)) return std::numeric_limits<int64_t>::max();
+  if (__builtin_add_overflow(wall_clock(), ttl.to_nanos(), &expiry)) {
+    return std::numeric_limits<int64_t>::max();
+  }
   return expiry;
 }
 

@@ -87,7 +87,9 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
 
   Sequences sequences;
   SnapshotRegistry snapshots{sequences};
-  std::mutex commit_lock;  // held by commits that are checked for conflicts
+  // Held by commits that are checked for conflicts until they are written, syncs included: the next
+  // check has to find what they wrote.
+  std::mutex commit_lock;
   std::atomic<uint64_t> next_table_id{1};
 
  private:

@@ -23,6 +23,7 @@
 #include "peladb/local_tier.h"
 #include "peladb/manifest.h"
 #include "peladb/table_cache.h"
+#include "peladb/wall_clock.h"
 
 namespace peladb {
 
@@ -33,11 +34,6 @@ using korvel::base::File;
 
 // The name under which tiers and rules mean the database directory itself.
 constexpr std::string_view DIRECTORY_TIER = "ssd";
-
-Status io_status(const std::expected<void, korvel::base::IoError>& result) {
-  if (result) return {};
-  return std::unexpected(DbError::os(result.error().code));
-}
 
 // A crash must not lose the directory after it acknowledged a write inside, so every parent that
 // gains an entry is synced.
@@ -53,8 +49,7 @@ Status create_directories_durably(const std::string& path) {
   if (error) return std::unexpected(DbError::os(error.value()));
   for (const fs::path& created : missing) {
     if (!created.has_filename()) continue;
-    KORVEL_TRY_VOID(
-        io_status(korvel::base::sync_directory(korvel::base::parent_directory(created.string()))));
+    KORVEL_TRY_VOID(korvel::base::sync_directory(korvel::base::parent_directory(created.string())));
   }
   return {};
 }
@@ -62,13 +57,12 @@ Status create_directories_durably(const std::string& path) {
 // Held until the file is closed. The lock belongs to this open of the file, so a second open in the
 // same process is refused like one in another.
 Result<File> take_directory_lock(const Options& options) {
-  auto file = File::open(options.path + "/LOCK", O_RDWR | O_CREAT, 0666);
-  if (!file) return std::unexpected(DbError::os(file.error().code));
+  KORVEL_TRY(file, File::open(options.path + "/LOCK", O_RDWR | O_CREAT, 0666));
   int locked;
   do {
-    locked = flock(file->fd(), (options.read_only ? LOCK_SH : LOCK_EX) | LOCK_NB);
+    locked = flock(file.fd(), (options.read_only ? LOCK_SH : LOCK_EX) | LOCK_NB);
   } while (locked != 0 && errno == EINTR);
-  if (locked == 0) return std::move(*file);
+  if (locked == 0) return file;
   if (errno != EWOULDBLOCK) return std::unexpected(DbError::os(errno));
   return std::unexpected(DbError::locked(
       fmt::format("database at {} is locked by another process or handle", options.path)));
@@ -171,12 +165,9 @@ Status resolve_partition_fn(const Options& options, const std::string& family,
 
 // Distinguishes this database from every other one on a shared tier.
 uint64_t mint_instance_nonce(const std::string& directory) {
-  const auto now = std::chrono::duration_cast<std::chrono::nanoseconds>(
-                       std::chrono::system_clock::now().time_since_epoch())
-                       .count();
   std::string seed = directory;
   korvel::base::put_be64(seed, 0);  // the upper half of a 128-bit time
-  korvel::base::put_be64(seed, now < 0 ? 0 : static_cast<uint64_t>(now));
+  korvel::base::put_be64(seed, static_cast<uint64_t>(wall_clock()));
   korvel::base::put_be32(seed, static_cast<uint32_t>(getpid()));
   return korvel::base::load_be64(korvel::base::sha256(seed).data());
 }
@@ -263,7 +254,7 @@ Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
   if (mints_nonce) KORVEL_TRY_VOID(core->persist_manifest());
   // A process killed right after it renamed the MANIFEST left it to the system when the name
   // reaches the disk. Until it has, a power cut can bring back the old one, which needs its tables.
-  KORVEL_TRY_VOID(io_status(korvel::base::sync_directory(core->options.path)));
+  KORVEL_TRY_VOID(korvel::base::sync_directory(core->options.path));
   sweep_orphans(core->options, *tiers, manifest);
   core->start_workers();
   // What the last close interrupted goes on.
