@@ -67,8 +67,8 @@ class TokenList {
   };
 
   std::vector<Token> tokens_;
-  std::string
-      arena_;  // ends with ARENA_SLACK bytes that belong to no token, so that prefix() may read on
+  // Ends with ARENA_SLACK bytes that belong to no token, so that prefix() may read on.
+  std::string arena_;
 };
 
 namespace analyze {

@@ -1,5 +1,5 @@
-// Positions ascend, so the nearest partner of each occurrence is found by walking both lists side
-// by side rather than by comparing all pairs.
+// The occurrences of all terms stand in one list by position, so the partners of each are found by
+// walking outwards from it as far as they earn anything, rather than by comparing all pairs.
 #include "index/proximity_scorer.h"
 
 #include <algorithm>
@@ -12,6 +12,8 @@ namespace korvel::index {
 namespace {
 
 using Positions = std::span<const uint32_t>;
+
+constexpr uint32_t OUT_OF_REACH = ~uint32_t{0};
 
 Positions within(Positions positions, const PositionRange& range) {
   const auto first = std::lower_bound(positions.begin(), positions.end(), range.first);
@@ -144,20 +146,26 @@ void ProximityScorer::add_credits(std::span<const Occurrence> occurrences) {
   const auto others = static_cast<double>(partner_count_ - 1);
   const auto first = occurrences.begin();
   const auto last = occurrences.end();
+  std::optional<PositionRange> sentence;
+  sentence_terms_.clear();
   for (auto at = first; at != last; ++at) {
     if (terms_[at->term].common) continue;
-    const std::optional<PositionRange> sentence = sentence_of(at->position);
+    if (const auto own = sentence_of(at->position); own != sentence) {
+      sentence = own;
+      collect_sentence_terms(occurrences, sentence);
+    }
     neighbours_.clear();
+    for (const uint32_t term : sentence_terms_) {
+      if (term != at->term) neighbours_.push_back({term, OUT_OF_REACH, true});
+    }
     const auto meet = [&](const Occurrence& other, uint32_t distance) {
-      const bool shares_sentence = sentence && sentence->contains(other.position);
-      if (distance > reach && !shares_sentence) return false;
+      if (distance > reach) return false;
       if (other.term == at->term || terms_[other.term].common) return true;
       const auto known = std::ranges::find(neighbours_, other.term, &Neighbour::term);
       if (known == neighbours_.end()) {
-        neighbours_.push_back({other.term, distance, shares_sentence});
+        neighbours_.push_back({other.term, distance, false});
       } else {
         known->distance = std::min(known->distance, distance);
-        known->shares_sentence |= shares_sentence;
       }
       return true;
     };
@@ -174,6 +182,20 @@ void ProximityScorer::add_credits(std::span<const Occurrence> occurrences) {
       total += credit;
     }
     terms_[at->term].credit += total / others;
+  }
+}
+
+// Once a sentence, not once an occurrence: a text without full stops is one long sentence.
+void ProximityScorer::collect_sentence_terms(std::span<const Occurrence> occurrences,
+                                             const std::optional<PositionRange>& sentence) {
+  sentence_terms_.clear();
+  if (!sentence) return;
+  auto at = std::ranges::lower_bound(occurrences, sentence->first, {}, &Occurrence::position);
+  for (; at != occurrences.end() && at->position <= sentence->last; ++at) {
+    if (terms_[at->term].common) continue;
+    if (std::ranges::find(sentence_terms_, at->term) == sentence_terms_.end()) {
+      sentence_terms_.push_back(at->term);
+    }
   }
 }
 

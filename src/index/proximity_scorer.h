@@ -58,6 +58,8 @@ class ProximityScorer {
   bool occurs_in_headings(const Term& term) const;
   double adjusted_frequency(size_t index) const;
   void add_credits(std::span<const Occurrence> occurrences);
+  void collect_sentence_terms(std::span<const Occurrence> occurrences,
+                              const std::optional<PositionRange>& sentence);
   double credit_of_distance(uint32_t distance) const;
   std::optional<PositionRange> sentence_of(uint32_t position) const;
 
@@ -73,6 +75,7 @@ class ProximityScorer {
   std::vector<uint32_t> present_;         // the terms that occur in the section
   size_t partner_count_ = 0;              // how many of these are not common
   std::vector<PositionRange> headings_;
+  std::vector<uint32_t> sentence_terms_;  // of the current sentence, without common ones
   std::vector<Neighbour> neighbours_;
   std::vector<ScoredSection> sections_;
 };

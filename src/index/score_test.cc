@@ -208,6 +208,20 @@ TEST(Bm25Pff, AgreesWithTheDefinition) {
   }
 }
 
+// Every occurrence shares its sentence with all others: comparing them in pairs would take minutes.
+TEST(Bm25Pff, TakesLinearTimeOnATextWithoutFullStops) {
+  std::string text = "c ";
+  for (int i = 0; i < 200'000; ++i) text += "a b ";
+  const IndexSegment segment = segment_of({text, "x", "x"});
+  const MemoryUnitReader unit(segment);
+  const std::vector<std::string> terms = {"a", "b", "c"};
+  PffParams params;
+  const PinnedStats stats = stats_of(segment, terms);
+  const double plain = score::bm25pff(unit, 0, terms, stats, params).value().front().score;
+  params.w_sentence = 0.5;
+  EXPECT_GT(score::bm25pff(unit, 0, terms, stats, params).value().front().score, plain);
+}
+
 TEST(Bm25Pff, TopScore) {
   const IndexSegment segment = segment_of({"a b", "c"});
   const MemoryUnitReader unit(segment);
