@@ -14,8 +14,8 @@ namespace {
 // one high half, that half and the number of docnos less one; where each container begins; the
 // containers.
 constexpr uint32_t COOKIE = 12'346;
-constexpr uint32_t COOKIE_WITH_RUNS =
-    12'347;  // in the lower half, above it the containers less one
+// In the lower half of the word; above it stands the number of containers less one.
+constexpr uint32_t COOKIE_WITH_RUNS = 12'347;
 constexpr uint32_t CONTAINERS_WITH_OFFSETS = 4;  // with runs, fewer have no offsets
 
 constexpr uint32_t ARRAY_DOCNOS_MAX = 4'096;  // with more of them a container is a bitset

@@ -25,6 +25,12 @@ Status read_hlc(ValueReader& reader, std::optional<index::HlcTimestamp>& hlc) {
 
 }  // namespace
 
+index::FieldMap DocumentView::field_map() const {
+  index::FieldMap map;
+  for (const auto& [name, value] : fields) map.set(name, std::string(value));
+  return map;
+}
+
 Result<DocumentView> decode_document_view(std::string_view value, uint32_t format_version,
                                           const DecodeLimits& limits) {
   ValueReader reader(value, "d_doc");
@@ -52,14 +58,11 @@ Result<DocumentView> decode_document_view(std::string_view value, uint32_t forma
 Result<index::StoredDocument> decode_document(std::string_view value, uint32_t format_version,
                                               const DecodeLimits& limits) {
   KORVEL_TRY(view, decode_document_view(value, format_version, limits));
-  index::StoredDocument document{.hlc = view.hlc,
-                                 .text = std::string(view.text),
-                                 .identity = view.identity,
-                                 .fields = {},
-                                 .length = view.length};
-  for (const auto& [name, field_value] : view.fields)
-    document.fields.set(name, std::string(field_value));
-  return document;
+  return index::StoredDocument{.hlc = view.hlc,
+                               .text = std::string(view.text),
+                               .identity = view.identity,
+                               .fields = view.field_map(),
+                               .length = view.length};
 }
 
 void put_document(std::string& out, const index::StoredDocument& document) {

@@ -25,6 +25,8 @@ struct DocumentView {
   // As stored; damaged values may repeat a name, and the last one counts.
   std::vector<std::pair<std::string_view, std::string_view>> fields;
   std::optional<index::HlcTimestamp> hlc;
+
+  index::FieldMap field_map() const;
 };
 
 // `format_version` is that of the segment's summary.

@@ -55,10 +55,7 @@ class SegmentReads {
  private:
   // Into value_; false when the key is absent.
   Result<bool> find(const peladb::ColumnFamilyRef& family, std::string_view key) {
-    const peladb::Status read = txn_.get(family, key, value_);
-    if (read) return true;
-    if (read.error().is_not_found()) return false;
-    return std::unexpected(read.error());
+    return check_found(txn_.get(family, key, value_));
   }
 
   // Copies of what d_doc holds: segments written without them are read document by document.

@@ -17,12 +17,6 @@ namespace {
 // What segments of the first format were indexed with.
 constexpr uint32_t FIRST_FORMAT_ANALYZER = 4;
 
-index::FieldMap to_field_map(const DocumentView& document) {
-  index::FieldMap fields;
-  for (const auto& [name, value] : document.fields) fields.set(name, std::string(value));
-  return fields;
-}
-
 }  // namespace
 
 Result<std::unique_ptr<SegmentReader>> SegmentReader::open(StorageDb& db, const SegmentRef& segment,
@@ -66,7 +60,7 @@ Result<std::optional<index::FieldMap>> SegmentReader::document_fields(uint32_t d
   std::string value;
   KORVEL_TRY_VOID(read_document(docno, value));
   KORVEL_TRY(document, decode_document_view(value, base_->summary.format_version));
-  return to_field_map(document);
+  return document.field_map();
 }
 
 Result<std::optional<std::string>> SegmentReader::document_text(uint32_t docno) const {

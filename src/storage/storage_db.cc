@@ -132,11 +132,7 @@ Result<std::optional<std::string>> StorageDb::read(const peladb::ColumnFamilyRef
 
 Result<bool> StorageDb::read(const peladb::ColumnFamilyRef& family, std::string_view key,
                              std::string& value) const {
-  if (auto status = engine_->get(family, key, value); !status) {
-    if (status.error().is_not_found()) return false;
-    return std::unexpected(std::move(status).error());
-  }
-  return true;
+  return check_found(engine_->get(family, key, value));
 }
 
 Status StorageDb::write(const peladb::ColumnFamilyRef& family, std::string_view key,

@@ -108,4 +108,10 @@ Status check_scan_complete(const std::optional<peladb::DbError>& status) {
                   status->to_string())});
 }
 
+Result<bool> check_found(const peladb::Status& read) {
+  if (read) return true;
+  if (read.error().is_not_found()) return false;
+  return std::unexpected(read.error());
+}
+
 }  // namespace korvel::storage

@@ -164,4 +164,7 @@ std::unexpected<StorageError> corrupt_segment(const SegmentRef& segment, std::st
 // reached the end of its range. Call it with DbIterator::status() after every scan loop.
 Status check_scan_complete(const std::optional<peladb::DbError>& status);
 
+// For point reads, where an absent key is an answer: whether there was a value.
+Result<bool> check_found(const peladb::Status& read);
+
 }  // namespace korvel::storage

@@ -56,13 +56,10 @@ Result<std::optional<vector::FlatVectorIndex>> load_vector_segment(
   const keys::SegmentPrefix prefix(segment);
   peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::Snapshot);
   std::string value;
-  const peladb::Status found = txn.get(
-      db.cf().v_vec,
-      generation ? keys::generation_head_key(prefix, *generation) : keys::head_key(prefix), value);
-  if (!found) {
-    if (found.error().is_not_found()) return std::nullopt;
-    return std::unexpected(StorageError(found.error()));
-  }
+  const std::string head_key =
+      generation ? keys::generation_head_key(prefix, *generation) : keys::head_key(prefix);
+  KORVEL_TRY(found, check_found(txn.get(db.cf().v_vec, head_key, value)));
+  if (!found) return std::nullopt;
   KORVEL_TRY(summary, decode_vector_summary(value));
   KORVEL_TRY(records,
              scan_vector_records(txn, db, segment,
