@@ -81,10 +81,10 @@ base::ContentDigest DedupState::root_with(const Edits& edits,
   size_t done = 0;
   for (const auto& [id, record] : edits) {
     const size_t at = lower_bound(id);
-    const size_t start = at < starts_.size() ? starts_[at] : records.size();
+    const size_t start = start_of(at);
     hash.update(records.substr(done, start - done));
     hash.update(record);
-    done = at < starts_.size() && id_at(at) == id ? end_of(at) : start;
+    done = at < starts_.size() && id_at(at) == id ? start_of(at + 1) : start;
   }
   hash.update(records.substr(done));
 
@@ -94,26 +94,59 @@ base::ContentDigest DedupState::root_with(const Edits& edits,
 }
 
 void DedupState::apply(const DedupChange& change, const base::ContentDigest& root) {
-  for (const auto& [id, record] : edits_of(change)) {
-    const size_t at = lower_bound(id);
-    const bool known = at < starts_.size() && id_at(at) == id;
-    const size_t start = at < starts_.size() ? starts_[at] : records_.size();
-    const size_t old_bytes = known ? end_of(at) - start : 0;
-
-    records_.replace(start, old_bytes, record);
-    const auto place = starts_.begin() + static_cast<ptrdiff_t>(at);
-    auto later = place;
-    if (known && record.empty()) {
-      later = starts_.erase(place);
-    } else if (known) {
-      later = place + 1;
-    } else if (!record.empty()) {
-      later = starts_.insert(place, start) + 1;
-    }
-    for (; later != starts_.end(); ++later) *later += record.size() - old_bytes;
+  const Edits edits = edits_of(change);
+  if (edits.size() == 1) {
+    replace(edits.begin()->first, edits.begin()->second);
+  } else if (!edits.empty()) {
+    merge(edits);
   }
   if (change.watermark) watermark_ = change.watermark;
   root_ = root;
+}
+
+// In place: a write changes one record, and copying all the others would cost more.
+void DedupState::replace(std::string_view id, std::string_view record) {
+  const size_t at = lower_bound(id);
+  const bool known = at < starts_.size() && id_at(at) == id;
+  const size_t start = start_of(at);
+  const size_t old_bytes = known ? start_of(at + 1) - start : 0;
+
+  records_.replace(start, old_bytes, record);
+  const auto place = starts_.begin() + static_cast<ptrdiff_t>(at);
+  auto later = place;
+  if (known && record.empty()) {
+    later = starts_.erase(place);
+  } else if (known) {
+    later = place + 1;
+  } else if (!record.empty()) {
+    later = starts_.insert(place, start) + 1;
+  }
+  for (; later != starts_.end(); ++later) *later += record.size() - old_bytes;
+}
+
+// In one pass: trimming removes thousands of records at once.
+void DedupState::merge(const Edits& edits) {
+  std::string merged;
+  std::vector<size_t> starts;
+  merged.reserve(records_.size());
+  starts.reserve(starts_.size() + edits.size());
+  size_t done = 0;
+  const auto keep_until = [&](size_t index) {
+    const size_t from = start_of(done);
+    for (size_t i = done; i < index; ++i) starts.push_back(merged.size() + starts_[i] - from);
+    merged.append(records_, from, start_of(index) - from);
+    done = index;
+  };
+  for (const auto& [id, record] : edits) {
+    keep_until(lower_bound(id));
+    if (done < starts_.size() && id_at(done) == id) ++done;
+    if (record.empty()) continue;
+    starts.push_back(merged.size());
+    merged += record;
+  }
+  keep_until(starts_.size());
+  records_ = std::move(merged);
+  starts_ = std::move(starts);
 }
 
 std::vector<std::string> DedupState::mutation_ids() const {

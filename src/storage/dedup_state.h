@@ -63,9 +63,13 @@ class DedupState {
   base::ContentDigest root_with(const Edits& edits,
                                 const std::optional<std::string>& watermark) const;
 
+  void replace(std::string_view id, std::string_view record);
+  void merge(const Edits& edits);
+
   std::string_view id_at(size_t index) const;
-  size_t end_of(size_t index) const {
-    return index + 1 < starts_.size() ? starts_[index + 1] : records_.size();
+  // Behind the last record: where it ends.
+  size_t start_of(size_t index) const {
+    return index < starts_.size() ? starts_[index] : records_.size();
   }
   // The first record whose id is not below `id`.
   size_t lower_bound(std::string_view id) const;
