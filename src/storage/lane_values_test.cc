@@ -74,9 +74,9 @@ DocMetas sample_metas() {
 }
 
 vector::CentroidModel sample_model() {
-  return {.dimension = 2,
+  return {.dim = 2,
           .metric = vector::VectorMetric::Euclidean,
-          .rotation_seed = 99,
+          .seed = 99,
           .levels = {{1.5f, -0.0f}, {1, 2, 3, 4, 5, 6}}};
 }
 
@@ -86,10 +86,10 @@ vector::IvfLeaf sample_leaf() {
     leaf.entries.push_back(
         {.key = {.identity = {1, i}, .scope = i == 1 ? std::optional(7u) : std::nullopt},
          .record_index = i,
-         .sign_factors = {0.5f, 0.75f, 1.25f, -3},
-         .byte_factors = {0.01f, 1.25f, -3}});
-    leaf.sign_words.insert(leaf.sign_words.end(), {0x0123456789ABCDEFu + i, 1u});
-    for (int code = 0; code < 65; ++code) leaf.byte_codes.push_back(static_cast<int8_t>(code - 32));
+         .rabitq = {0.5f, 0.75f, 1.25f, -3},
+         .i8 = {0.01f, 1.25f, -3}});
+    leaf.rabitq_words.insert(leaf.rabitq_words.end(), {0x0123456789ABCDEFu + i, 1u});
+    for (int code = 0; code < 65; ++code) leaf.i8_codes.push_back(static_cast<int8_t>(code - 32));
   }
   return leaf;
 }
@@ -399,7 +399,7 @@ TEST(LaneValues, VectorValuesRoundTripInFixedSizes) {
   const auto decoded = decode_leaf_entries(leaf, 65);
   ASSERT_TRUE(decoded);
   EXPECT_EQ(decoded->entries[1].key, sample_leaf().entries[1].key);
-  EXPECT_EQ(decoded->sign_words, sample_leaf().sign_words);
+  EXPECT_EQ(decoded->rabitq_words, sample_leaf().rabitq_words);
   EXPECT_EQ(encoded(put_leaf_entries, *decoded), leaf);
 }
 

@@ -117,13 +117,13 @@ Status decode_vector_record_into(std::string_view value, vector::VectorSet& out,
 }
 
 void put_centroid_model(std::string& out, const vector::CentroidModel& model) {
-  base::put_be32(out, model.spare_word);
-  base::put_be32(out, model.dimension);
+  base::put_be32(out, model.reserved);
+  base::put_be32(out, model.dim);
   base::put_u8(out, static_cast<uint8_t>(model.metric));
-  base::put_be64(out, model.rotation_seed);
+  base::put_be64(out, model.seed);
   base::put_u8(out, static_cast<uint8_t>(model.levels.size()));
   for (const std::vector<float>& level : model.levels) {
-    base::put_be32(out, static_cast<uint32_t>(level.size() / model.dimension));
+    base::put_be32(out, static_cast<uint32_t>(level.size() / model.dim));
     swap_words(level.data(), level.size(), extend(out, level.size() * sizeof(float)));
   }
 }
@@ -132,21 +132,20 @@ Result<vector::CentroidModel> decode_centroid_model(std::string_view value,
                                                     const DecodeLimits& limits) {
   ValueReader reader(value, CODE_LANE);
   vector::CentroidModel model;
-  if (!reader.read_be32(model.spare_word) || !reader.read_be32(model.dimension))
-    return reader.truncated();
-  KORVEL_TRY_VOID(check_dimension(reader, model.dimension, limits));
-  if (model.dimension == 0) return reader.malformed("centroid model claims dimension zero");
+  if (!reader.read_be32(model.reserved) || !reader.read_be32(model.dim)) return reader.truncated();
+  KORVEL_TRY_VOID(check_dimension(reader, model.dim, limits));
+  if (model.dim == 0) return reader.malformed("centroid model claims dimension zero");
   uint8_t metric_tag = 0;
   if (!reader.read_u8(metric_tag)) return reader.truncated();
   KORVEL_TRY(metric, metric_of(metric_tag));
   model.metric = metric;
   uint8_t levels = 0;
-  if (!reader.read_be64(model.rotation_seed) || !reader.read_u8(levels)) return reader.truncated();
+  if (!reader.read_be64(model.seed) || !reader.read_u8(levels)) return reader.truncated();
 
   for (; levels > 0; --levels) {
     KORVEL_TRY(count, reader.read_count("centroids per level", limits.max_elements,
-                                        uint64_t{model.dimension} * sizeof(float)));
-    std::vector<float>& level = model.levels.emplace_back(size_t{count} * model.dimension);
+                                        uint64_t{model.dim} * sizeof(float)));
+    std::vector<float>& level = model.levels.emplace_back(size_t{count} * model.dim);
     std::string_view words;
     if (!reader.read_bytes(level.size() * sizeof(float), words)) return reader.truncated();
     swap_words(words.data(), level.size(), level.data());
@@ -183,30 +182,28 @@ Result<LeafDirectory> decode_leaf_directory(std::string_view value, const Decode
 
 void put_leaf_entries(std::string& out, const IvfLeaf& leaf) {
   base::put_be32(out, static_cast<uint32_t>(leaf.size()));
-  char* at =
-      extend(out, leaf.size() * (LEAF_ENTRY_BYTES_MIN + leaf.words_per_entry() * sizeof(uint64_t) +
-                                 leaf.dimension));
+  char* at = extend(out, leaf.size() * (LEAF_ENTRY_BYTES_MIN +
+                                        leaf.words_per_entry() * sizeof(uint64_t) + leaf.dim));
   for (size_t i = 0; i < leaf.size(); ++i) {
     const IvfLeafEntry& entry = leaf.entries[i];
     base::store_be32(at, entry.record_index);
     store_key(at + 4, entry.key);
     at += 4 + KEY_BYTES;
-    for (const float factor :
-         {entry.sign_factors.residual_norm, entry.sign_factors.code_dot,
-          entry.sign_factors.vector_norm, entry.sign_factors.residual_dot_centroid}) {
+    for (const float factor : {entry.rabitq.residual_norm, entry.rabitq.code_dot,
+                               entry.rabitq.vector_norm, entry.rabitq.residual_dot_centroid}) {
       store_float(at, factor);
       at += sizeof(factor);
     }
-    for (const uint64_t word : leaf.signs(i)) {
+    for (const uint64_t word : leaf.rabitq_bits(i)) {
       base::store_be64(at, word);
       at += sizeof(word);
     }
-    for (const float factor : {entry.byte_factors.scale, entry.byte_factors.vector_norm,
-                               entry.byte_factors.residual_dot_centroid}) {
+    for (const float factor :
+         {entry.i8.scale, entry.i8.vector_norm, entry.i8.residual_dot_centroid}) {
       store_float(at, factor);
       at += sizeof(factor);
     }
-    at = std::ranges::copy(leaf.bytes(i), at).out;
+    at = std::ranges::copy(leaf.i8_code(i), at).out;
   }
 }
 
@@ -220,10 +217,10 @@ Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
   KORVEL_TRY(count, reader.read_count("leaf entries", limits.max_elements, entry_bytes));
 
   leaf.entries.resize(count);
-  leaf.sign_words.resize(count * words);
-  leaf.byte_codes.resize(size_t{count} * dimension);
-  uint64_t* sign_word = leaf.sign_words.data();
-  int8_t* byte_code = leaf.byte_codes.data();
+  leaf.rabitq_words.resize(count * words);
+  leaf.i8_codes.resize(size_t{count} * dimension);
+  uint64_t* sign_word = leaf.rabitq_words.data();
+  int8_t* byte_code = leaf.i8_codes.data();
   for (IvfLeafEntry& entry : leaf.entries) {
     std::string_view stored;
     if (!reader.read_bytes(entry_bytes, stored)) return reader.truncated();
@@ -232,15 +229,15 @@ Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
     if (!load_key(at + 4, entry.key))
       return reader.malformed("unknown vector scope tag in leaf entry");
     at += 4 + KEY_BYTES;
-    entry.sign_factors = {.residual_norm = load_float(at),
-                          .code_dot = load_float(at + 4),
-                          .vector_norm = load_float(at + 8),
-                          .residual_dot_centroid = load_float(at + 12)};
+    entry.rabitq = {.residual_norm = load_float(at),
+                    .code_dot = load_float(at + 4),
+                    .vector_norm = load_float(at + 8),
+                    .residual_dot_centroid = load_float(at + 12)};
     at += 16;
     for (size_t i = 0; i < words; ++i, at += sizeof(uint64_t)) *sign_word++ = base::load_be64(at);
-    entry.byte_factors = {.scale = load_float(at),
-                          .vector_norm = load_float(at + 4),
-                          .residual_dot_centroid = load_float(at + 8)};
+    entry.i8 = {.scale = load_float(at),
+                .vector_norm = load_float(at + 4),
+                .residual_dot_centroid = load_float(at + 8)};
     byte_code = std::copy_n(at + 12, dimension, byte_code);
   }
   KORVEL_TRY_VOID(reader.finish());

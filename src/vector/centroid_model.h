@@ -5,24 +5,35 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <span>
 #include <vector>
 
+#include "vector/kmeans.h"
+#include "vector/vector_error.h"
 #include "vector/vector_record.h"
 
 namespace korvel::vector {
 
 struct CentroidModel {
-  uint32_t spare_word = 0;  // kept for later formats and carried unchanged
-  uint32_t dimension = 0;
+  // One level of at most `nlist` centroids. The order of the records makes no difference to it.
+  static std::expected<CentroidModel, VectorError> train(const VectorSet& records,
+                                                         VectorMetric metric, uint64_t nlist,
+                                                         uint64_t seed, const KmeansConfig& config);
+
+  uint32_t reserved = 0;  // carried unchanged
+  uint32_t dim = 0;
   VectorMetric metric = VectorMetric::Cosine;
-  uint64_t rotation_seed = 0;  // the rotation is made from it anew wherever it is needed
+  uint64_t seed = 0;                       // of the rotation
   std::vector<std::vector<float>> levels;  // the centroids of a level end to end
 
-  size_t leaf_count() const { return levels.empty() ? 0 : levels.back().size() / dimension; }
+  size_t leaf_count() const { return levels.empty() ? 0 : levels.back().size() / dim; }
   std::span<const float> leaf_centroid(size_t leaf) const {
-    return std::span(levels.back()).subspan(leaf * dimension, dimension);
+    return std::span(levels.back()).subspan(leaf * dim, dim);
   }
+
+  // All leaves, those whose centroids lie nearest to `query` first.
+  std::vector<uint32_t> nearest_leaves(std::span<const float> query) const;
 
   bool operator==(const CentroidModel&) const = default;
 };

@@ -3,9 +3,13 @@
 // Threads: immutable once built; any number may search.
 #pragma once
 
+#include <cstdint>
 #include <expected>
+#include <span>
 #include <utility>
+#include <vector>
 
+#include "vector/vector_candidate.h"
 #include "vector/vector_error.h"
 #include "vector/vector_record.h"
 
@@ -15,6 +19,11 @@ class FlatVectorIndex {
  public:
   // Orders the vectors by key. Refuses a dimension of 0.
   static std::expected<FlatVectorIndex, VectorError> create(VectorSet records, VectorMetric metric);
+
+  // The best `k` of the vectors that `selector` admits, best first.
+  std::expected<std::vector<VectorCandidate>, VectorError> search(std::span<const float> query,
+                                                                  uint64_t k,
+                                                                  ScopeSelector selector) const;
 
   const VectorSet& records() const { return records_; }
   VectorMetric metric() const { return metric_; }

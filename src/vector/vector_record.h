@@ -12,11 +12,9 @@
 
 #include "index/stored_document.h"
 #include "vector/vector_error.h"
+#include "vector/vector_metric.h"
 
 namespace korvel::vector {
-
-// How two vectors are compared. The numbers are stored.
-enum class VectorMetric : uint8_t { Cosine = 0, Dot = 1, Euclidean = 2 };
 
 // Names one vector of a segment and orders them: by document, then by scope, none first.
 struct VectorKey {

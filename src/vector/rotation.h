@@ -1,0 +1,32 @@
+// The random rotation behind the one-bit codes. It is never stored: whoever needs it makes it anew
+// from the model's dimension and seed, on any machine, and gets the same matrix to the last bit,
+// which the codes written long ago rely on.
+//
+// Threads: immutable once made; any number may apply it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace korvel::vector {
+
+class Rotation {
+ public:
+  // Takes time that grows with the cube of the dimension: keep it.
+  Rotation(uint32_t dim, uint64_t seed);
+
+  uint32_t dim() const { return dim_; }
+
+  // The component `column` of row `row`.
+  float at(size_t row, size_t column) const;
+
+  // Rotates the vectors of `dim` values that lie end to end in `from`; `to` is as long.
+  void apply(std::span<const float> from, std::span<float> to) const;
+
+ private:
+  uint32_t dim_;
+  std::vector<float> blocks_;
+};
+
+}  // namespace korvel::vector
