@@ -13,9 +13,11 @@ find_package(Protobuf REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
-foreach(library IN ITEMS libdeflate libzstd liblz4 snappy libxxhash re2 oniguruma)
+foreach(library IN ITEMS libdeflate libzstd liblz4 snappy libxxhash re2 oniguruma grpc++)
   pkg_check_modules(${library} REQUIRED IMPORTED_TARGET GLOBAL ${library})
 endforeach()
+
+find_program(KORVEL_GRPC_PLUGIN grpc_cpp_plugin REQUIRED)
 
 find_library(KORVEL_STEMMER_LIBRARY stemmer REQUIRED)
 add_library(korvel_stemmer INTERFACE)

@@ -1,0 +1,23 @@
+// Messages to bytes and back, by the rules that all nodes and clients share.
+//
+// Functions without state; any thread may call them.
+#pragma once
+
+#include <google/protobuf/message.h>
+#include <grpcpp/support/byte_buffer.h>
+#include <grpcpp/support/status.h>
+
+namespace korvel::proto {
+
+// Fills `message` from `bytes`, or answers INTERNAL with a text that says which field of which
+// message is wrong and how.
+[[nodiscard]] grpc::Status decode(const grpc::ByteBuffer& bytes,
+                                  google::protobuf::Message& message);
+
+// Equal messages give equal bytes.
+grpc::ByteBuffer encode(const google::protobuf::Message& message);
+
+// Negative zero is sent as zero, which singular fields leave out: set them through this.
+constexpr double unsigned_zero(double value) { return value == 0 ? 0 : value; }
+
+}  // namespace korvel::proto

@@ -1,0 +1,52 @@
+// The node's gRPC server: five services and the standard health service on one address. It fixes
+// what clients see of every call alike: paths, size limits, refusals and the order of a stream's
+// parts; the answers themselves come from the services (services.h).
+//
+// Threads: any thread may call. Methods run on threads of the server's own.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <string>
+
+#include "proto/services.h"
+
+namespace korvel::proto {
+
+// A service that is missing answers every method with UNIMPLEMENTED.
+struct Services {
+  std::shared_ptr<DataService> data;
+  std::shared_ptr<QueryExecService> query_exec;
+  std::shared_ptr<AdminService> admin;
+  std::shared_ptr<ModelService> model;
+  std::shared_ptr<NamespaceService> namespaces;
+};
+
+class RpcServer {
+ public:
+  // Listens on `address`, "host:port"; port 0 takes a free one. The error says why it can't.
+  static std::expected<std::unique_ptr<RpcServer>, std::string> start(const std::string& address,
+                                                                      Services services);
+  // As shutdown() with no time to end.
+  ~RpcServer();
+  RpcServer(const RpcServer&) = delete;
+  RpcServer& operator=(const RpcServer&) = delete;
+
+  uint16_t port() const;
+
+  // What the standard health service says of the node; serving at first.
+  void set_serving(bool serving);
+
+  // Takes no more calls, lets those under way end for `grace` and cancels the rest. Returns when no
+  // call is left.
+  void shutdown(std::chrono::milliseconds grace);
+
+ private:
+  struct State;
+  explicit RpcServer(std::unique_ptr<State> state);
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace korvel::proto
