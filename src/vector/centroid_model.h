@@ -32,8 +32,9 @@ struct CentroidModel {
     return std::span(levels.back()).subspan(leaf * dim, dim);
   }
 
-  // All leaves, those whose centroids lie nearest to `query` first.
-  std::vector<uint32_t> nearest_leaves(std::span<const float> query) const;
+  // The leaves, those whose centroids lie nearest to `query` first, and at most `most` of them.
+  std::vector<uint32_t> nearest_leaves(std::span<const float> query,
+                                       uint64_t most = UINT64_MAX) const;
 
   bool operator==(const CentroidModel&) const = default;
 };

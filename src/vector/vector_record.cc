@@ -27,7 +27,7 @@ std::span<float> VectorSet::append(const VectorKey& key) {
 }
 
 void VectorSet::sort() {
-  if (std::ranges::is_sorted(keys_)) return;
+  if (is_sorted()) return;
   std::vector<uint32_t> order(keys_.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {},

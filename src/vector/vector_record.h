@@ -3,7 +3,9 @@
 // Plain values; any number of threads may read them.
 #pragma once
 
+#include <algorithm>
 #include <compare>
+#include <cstddef>
 #include <cstdint>
 #include <expected>
 #include <optional>
@@ -46,7 +48,10 @@ class VectorSet {
   std::span<const float> values(size_t index) const {
     return std::span(values_).subspan(index * dimension_, dimension_);
   }
+  // Of all vectors, end to end.
+  std::span<const float> values() const { return values_; }
 
+  bool is_sorted() const { return std::ranges::is_sorted(keys_); }
   // Orders the vectors by key; those of equal keys keep their order.
   void sort();
 

@@ -1,0 +1,39 @@
+#include "vector/centroid_model.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "vector/vector_candidate.h"
+#include "vector/wide_sums.h"
+
+namespace korvel::vector {
+
+std::expected<CentroidModel, VectorError> CentroidModel::train(const VectorSet& records,
+                                                               VectorMetric metric, uint64_t nlist,
+                                                               uint64_t seed,
+                                                               const KmeansConfig& config) {
+  const uint32_t dim = records.dimension();
+  if (dim == 0) return std::unexpected(VectorError::zero_dimension());
+  if (!records.is_sorted()) {
+    VectorSet sorted = records;
+    sorted.sort();
+    return train(sorted, metric, nlist, seed, config);
+  }
+  CentroidModel model{.dim = dim, .metric = metric, .seed = seed, .levels = {}};
+  model.levels.push_back(kmeans::train(records.values(), dim, nlist, seed, config));
+  return model;
+}
+
+std::vector<uint32_t> CentroidModel::nearest_leaves(std::span<const float> query,
+                                                    uint64_t most) const {
+  if (leaf_count() == 0) return {};
+  std::vector<double> distances(leaf_count());
+  squared_distances(query, levels.back(), distances);
+  BestScores nearest(most);
+  for (uint32_t leaf = 0; leaf < distances.size(); ++leaf) nearest.offer(-distances[leaf], leaf);
+  std::vector<uint32_t> leaves;
+  for (const BestScores::Entry& entry : std::move(nearest).take()) leaves.push_back(entry.number);
+  return leaves;
+}
+
+}  // namespace korvel::vector

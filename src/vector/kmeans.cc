@@ -1,0 +1,196 @@
+#include "vector/kmeans.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/assert.h"
+#include "base/fork_join.h"
+#include "vector/vector_candidate.h"
+#include "vector/wide_sums.h"
+#include "vector/xorshift.h"
+
+namespace korvel::vector {
+
+namespace {
+
+constexpr uint32_t UNASSIGNED = UINT32_MAX;
+
+// Vectors of one dimension, end to end.
+struct Points {
+  std::span<const float> values;
+  uint32_t dim;
+
+  size_t size() const { return values.size() / dim; }
+  std::span<const float> operator[](size_t i) const { return values.subspan(i * dim, dim); }
+};
+
+uint64_t splitmix(uint64_t seed) {
+  uint64_t mixed = seed + 0x9E3779B97F4A7C15;
+  mixed = (mixed ^ mixed >> 30) * 0xBF58476D1CE4E5B9;
+  mixed = (mixed ^ mixed >> 27) * 0x94D049BB133111EB;
+  return mixed ^ mixed >> 31;
+}
+
+// Every so many points are looked at, starting with the first.
+std::vector<float> every_nth(const Points& points, size_t stride) {
+  std::vector<float> chosen;
+  chosen.reserve((points.size() + stride - 1) / stride * points.dim);
+  for (size_t i = 0; i < points.size(); i += stride)
+    chosen.insert(chosen.end(), points[i].begin(), points[i].end());
+  return chosen;
+}
+
+// Squared distances of all points to one centroid.
+void measure(const Points& points, std::span<const float> centroid, std::span<double> distances) {
+  base::ForkJoinPool::shared().parallel_ranges(points.size(), 512, [&](size_t begin, size_t end) {
+    squared_distances(centroid,
+                      points.values.subspan(begin * points.dim, (end - begin) * points.dim),
+                      distances.subspan(begin, end - begin));
+  });
+}
+
+// Picks a point with a chance in proportion to its squared distance from the centroids so far.
+size_t pick(std::span<const double> distances, double target) {
+  for (size_t i = 0; i < distances.size(); ++i) {
+    if (distances[i] > target) return i;
+    target -= distances[i];
+  }
+  return distances.size() - 1;
+}
+
+std::vector<float> initial_centroids(const Points& points, size_t k, uint64_t seed) {
+  std::vector<float> centroids;
+  centroids.reserve(k * points.dim);
+  const auto add = [&](size_t point) {
+    centroids.insert(centroids.end(), points[point].begin(), points[point].end());
+  };
+  Xorshift random(splitmix(seed));
+  size_t latest = random.next() % points.size();
+  add(latest);
+  std::vector<double> nearest(points.size());
+  measure(points, points[latest], nearest);
+  std::vector<double> distances(points.size());
+  while (centroids.size() < k * points.dim) {
+    double total = -0.0;
+    for (const double distance : nearest) total += distance;
+    if (total <= 0) {
+      // Every point lies on a centroid: what is missing are copies of the first.
+      add(0);
+      continue;
+    }
+    latest = pick(nearest, Xorshift::fraction(random.next()) * total);
+    add(latest);
+    measure(points, points[latest], distances);
+    for (size_t i = 0; i < nearest.size(); ++i) {
+      if (distances[i] < nearest[i]) nearest[i] = distances[i];
+    }
+  }
+  return centroids;
+}
+
+// The points of each centroid, in their order.
+struct Clusters {
+  Clusters(std::span<const uint32_t> assigned, size_t centroids)
+      : starts(centroids + 1), members(assigned.size()) {
+    for (const uint32_t centroid : assigned) ++starts[centroid + 1];
+    for (size_t i = 0; i < centroids; ++i) starts[i + 1] += starts[i];
+    std::vector<uint32_t> next(starts.begin(), starts.end() - 1);
+    for (uint32_t i = 0; i < assigned.size(); ++i) members[next[assigned[i]]++] = i;
+  }
+
+  std::span<const uint32_t> operator[](size_t centroid) const {
+    return std::span(members).subspan(starts[centroid], starts[centroid + 1] - starts[centroid]);
+  }
+
+  std::vector<uint32_t> starts;
+  std::vector<uint32_t> members;
+};
+
+// Moves each centroid to the mean of its points.
+void move_to_means(const Points& points, const Clusters& clusters, std::span<float> centroids) {
+  const uint32_t dim = points.dim;
+  base::parallel_for(centroids.size() / dim, [&](size_t centroid) {
+    const std::span<const uint32_t> members = clusters[centroid];
+    if (members.empty()) return;
+    std::vector<double> sums(dim);
+    for (const uint32_t member : members) {
+      const float* const values = points[member].data();
+      for (size_t i = 0; i < dim; ++i) sums[i] += values[i];
+    }
+    const auto count = static_cast<double>(members.size());
+    for (size_t i = 0; i < dim; ++i)
+      centroids[centroid * dim + i] = static_cast<float>(sums[i] / count);
+  });
+}
+
+// Moves centroids without points to the points farthest from their centroids, each to another one.
+void refill_empty(const Points& points, std::span<const uint32_t> assigned,
+                  const Clusters& clusters, std::span<float> centroids) {
+  const uint32_t dim = points.dim;
+  std::vector<uint32_t> empty;
+  for (uint32_t i = 0; i < centroids.size() / dim; ++i) {
+    if (clusters[i].empty()) empty.push_back(i);
+  }
+  if (empty.empty()) return;
+  // No point belongs to a centroid that moves here, so the distances hold for all of them.
+  std::vector<double> distances(points.size());
+  base::parallel_for(points.size(), [&](size_t i) {
+    squared_distances(points[i], centroids.subspan(size_t{assigned[i]} * dim, dim),
+                      std::span(distances).subspan(i, 1));
+  });
+  BestScores farthest(empty.size());
+  for (uint32_t i = 0; i < distances.size(); ++i) farthest.offer(distances[i], i);
+  const std::vector<BestScores::Entry> chosen = std::move(farthest).take();
+  for (size_t i = 0; i < chosen.size(); ++i)
+    std::ranges::copy(points[chosen[i].number], centroids.begin() + size_t{empty[i]} * dim);
+}
+
+}  // namespace
+
+std::vector<float> kmeans::train(std::span<const float> points, uint32_t dim, uint64_t k,
+                                 uint64_t seed, const KmeansConfig& config) {
+  if (points.empty() || k == 0) return {};
+  Points sample{points, dim};
+  const uint64_t most = std::max<uint64_t>(config.max_sample, 1);
+  const size_t stride = sample.size() / most + (sample.size() % most != 0);
+  std::vector<float> chosen;
+  if (stride > 1) {
+    chosen = every_nth(sample, stride);
+    sample.values = chosen;
+  }
+
+  std::vector<float> centroids =
+      initial_centroids(sample, std::min<uint64_t>(k, sample.size()), seed);
+  std::vector<uint32_t> assigned(sample.size(), UNASSIGNED);
+  std::vector<uint32_t> nearest(sample.size());
+  for (uint64_t i = 0; i < config.iterations; ++i) {
+    assign_nearest(sample.values, centroids, dim, nearest);
+    if (nearest == assigned) break;
+    assigned.swap(nearest);
+    const Clusters clusters(assigned, centroids.size() / dim);
+    move_to_means(sample, clusters, centroids);
+    refill_empty(sample, assigned, clusters, centroids);
+  }
+  return centroids;
+}
+
+void kmeans::assign_nearest(std::span<const float> points, std::span<const float> centroids,
+                            uint32_t dim, std::span<uint32_t> nearest) {
+  KORVEL_ASSERT(points.size() == nearest.size() * dim, "one centroid is found for each point");
+  base::ForkJoinPool::shared().parallel_ranges(nearest.size(), 16, [&](size_t begin, size_t end) {
+    std::vector<double> distances(centroids.size() / dim);
+    for (size_t i = begin; i < end; ++i) {
+      squared_distances(points.subspan(i * dim, dim), centroids, distances);
+      double best = std::numeric_limits<double>::infinity();
+      nearest[i] = 0;
+      for (uint32_t centroid = 0; centroid < distances.size(); ++centroid) {
+        if (distances[centroid] < best) {
+          best = distances[centroid];
+          nearest[i] = centroid;
+        }
+      }
+    }
+  });
+}
+
+}  // namespace korvel::vector

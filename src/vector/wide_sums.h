@@ -1,0 +1,26 @@
+// Sums over the components of many vectors at once. Each sum runs in 64 bits in the order of the
+// components, starting from -0, so it is what a plain loop over its vector gives on any processor;
+// the speed comes from working on several vectors side by side.
+//
+// `rows` holds sums.size() vectors of query.size() values end to end.
+//
+// Functions without state; any thread may call them.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace korvel::vector {
+
+// Of each vector with `query`.
+void dot_products(std::span<const float> query, std::span<const float> rows,
+                  std::span<double> sums);
+
+// From each vector to `query`.
+void squared_distances(std::span<const float> query, std::span<const float> rows,
+                       std::span<double> sums);
+
+// Of vectors of `dim` values with themselves.
+void squared_norms(uint32_t dim, std::span<const float> rows, std::span<double> sums);
+
+}  // namespace korvel::vector
