@@ -19,7 +19,7 @@
 #include "index/stored_document.h"
 #include "vector/centroid_model.h"
 #include "vector/ivf_leaf.h"
-#include "vector/rotation.h"
+#include "vector/rabitq_code.h"
 #include "vector/vector_candidate.h"
 #include "vector/vector_error.h"
 
@@ -47,7 +47,7 @@ class IvfProber {
   explicit IvfProber(CentroidModel model);
 
   const CentroidModel& model() const { return model_; }
-  const Rotation& rotation() const { return rotation_; }
+  const RabitqSpace& space() const { return space_; }
   size_t heap_bytes() const;
 
   using Filter = base::FunctionRef<bool(const index::DocVersionId&)>;
@@ -93,7 +93,7 @@ class IvfProber {
               IvfProbeResult& result) const;
 
   CentroidModel model_;
-  Rotation rotation_;
+  RabitqSpace space_;
 };
 
 }  // namespace korvel::vector
