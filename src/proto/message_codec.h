@@ -14,7 +14,8 @@ namespace korvel::proto {
 [[nodiscard]] grpc::Status decode(const grpc::ByteBuffer& bytes,
                                   google::protobuf::Message& message);
 
-// Equal messages give equal bytes.
+// Equal messages give equal bytes. A message of 2 GiB or more can't be sent: the buffer is not
+// Valid() then, and RESOURCE_EXHAUSTED is the call's answer.
 grpc::ByteBuffer encode(const google::protobuf::Message& message);
 
 // Negative zero is sent as zero, which singular fields leave out: set them through this.
