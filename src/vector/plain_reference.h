@@ -17,6 +17,7 @@
 
 #include "base/logarithm.h"
 #include "base/total_order.h"
+#include "base/trigonometry.h"
 #include "vector/centroid_model.h"
 #include "vector/ivf_leaf.h"
 #include "vector/ivf_probe.h"
@@ -103,15 +104,15 @@ inline Points rotation(uint32_t dim, uint64_t seed) {
   Points rows(dim, std::vector<float>(dim));
   uint64_t state = seed | 1;
   double radius = 0;
-  double angle = 0;
+  base::SineCosine direction{};
   for (size_t i = 0; i < size_t{dim} * dim; ++i) {
     const bool is_first = i % 2 == 0;
     if (is_first) {
       radius = std::sqrt(-2 * base::natural_log(std::max(fraction(draw(state)), 1e-12)));
-      angle = fraction(draw(state)) * 6.283185307179586;
+      direction = base::sine_cosine(fraction(draw(state)) * 6.283185307179586);
     }
     rows[i / dim][i % dim] =
-        static_cast<float>(radius * (is_first ? std::cos(angle) : std::sin(angle)));
+        static_cast<float>(radius * (is_first ? direction.cosine : direction.sine));
   }
   for (int pass = 0; pass < 2; ++pass) {
     for (size_t k = 0; k < dim; ++k) {
@@ -300,6 +301,7 @@ inline void append_eight_bit_code(Values values, Values centroid, IvfLeaf& leaf)
 
 struct Index {
   CentroidModel model;
+  CodeSpace space;
   VectorSet records;
   std::vector<IvfLeaf> leaves;
 };
@@ -316,6 +318,7 @@ inline Index build(const VectorSet& unsorted, VectorMetric metric, uint64_t nlis
                    const KmeansConfig& config) {
   const uint32_t dim = unsorted.dimension();
   Index index{.model = {.dim = dim, .metric = metric, .seed = seed, .levels = {{}}},
+              .space = CodeSpace(dim, seed),
               .records = sorted_by_key(unsorted),
               .leaves = {}};
   Points points;
@@ -327,15 +330,12 @@ inline Index build(const VectorSet& unsorted, VectorMetric metric, uint64_t nlis
     index.model.levels[0].insert(index.model.levels[0].end(), centroid.begin(), centroid.end());
     index.leaves.emplace_back(dim);
   }
-  if (centroids.empty()) return index;
-
-  const CodeSpace space(dim, seed);
   for (uint32_t i = 0; i < points.size(); ++i) {
     const uint32_t leaf = nearest(centroids, points[i]);
     IvfLeafEntry& entry = index.leaves[leaf].entries.emplace_back();
     entry.key = index.records.key(i);
     entry.record_index = i;
-    append_one_bit_code(space, points[i], centroids[leaf], index.leaves[leaf]);
+    append_one_bit_code(index.space, points[i], centroids[leaf], index.leaves[leaf]);
     append_eight_bit_code(points[i], centroids[leaf], index.leaves[leaf]);
   }
   return index;
@@ -429,11 +429,10 @@ inline uint64_t saturating_product(uint64_t a, uint64_t b) {
   return __builtin_mul_overflow(a, b, &product) ? std::numeric_limits<uint64_t>::max() : product;
 }
 
-inline IvfProbeResult probe(const CodeSpace& space, const CentroidModel& model,
-                            const VectorSet& records, const std::vector<IvfLeaf>& leaves,
-                            Values query, uint64_t k, ScopeSelector selector,
+inline IvfProbeResult probe(const Index& index, Values query, uint64_t k, ScopeSelector selector,
                             const std::function<bool(const index::DocVersionId&)>& filter,
                             const IvfSearchParams& params) {
+  const VectorMetric metric = index.model.metric;
   struct Candidate {
     Estimate estimate;
     size_t leaf_slot;
@@ -446,22 +445,23 @@ inline IvfProbeResult probe(const CodeSpace& space, const CentroidModel& model,
   IvfProbeResult result;
   if (k == 0) return result;
 
-  std::vector<uint32_t> leaf_ids = nearest_leaves(model, query);
+  std::vector<uint32_t> leaf_ids = plain::nearest_leaves(index.model, query);
   leaf_ids.resize(std::min<uint64_t>(std::max<uint64_t>(params.nprobe, 1), leaf_ids.size()));
   result.leaves_probed = leaf_ids.size();
   std::vector<ProbedLeaf> probed;
   std::vector<Candidate> candidates;
   for (const uint32_t id : leaf_ids) {
-    if (leaves[id].entries.empty()) continue;
-    const Values centroid = model.leaf_centroid(id);
+    const IvfLeaf& leaf = index.leaves[id];
+    if (leaf.entries.empty()) continue;
+    const Values centroid = index.model.leaf_centroid(id);
     std::vector<float> residual(query.size());
     for (size_t i = 0; i < query.size(); ++i) residual[i] = query[i] - centroid[i];
-    const std::vector<float> rotated = rotate(space.rotation, residual);
-    probed.push_back({&leaves[id], residual, dot(query, centroid, 0), norm(query)});
-    for (size_t i = 0; i < leaves[id].entries.size(); ++i) {
-      const IvfLeafEntry& entry = leaves[id].entries[i];
+    const std::vector<float> rotated = rotate(index.space.rotation, residual);
+    probed.push_back({&leaf, residual, dot(query, centroid, 0), norm(query)});
+    for (size_t i = 0; i < leaf.entries.size(); ++i) {
+      const IvfLeafEntry& entry = leaf.entries[i];
       if (!admits(selector, entry.key.scope) || (filter && !filter(entry.key.identity))) continue;
-      candidates.push_back({one_bit_estimate(space, model.metric, probed.back(), rotated, i),
+      candidates.push_back({one_bit_estimate(index.space, metric, probed.back(), rotated, i),
                             probed.size() - 1, i, entry.record_index});
     }
   }
@@ -473,8 +473,7 @@ inline IvfProbeResult probe(const CodeSpace& space, const CentroidModel& model,
         std::min<uint64_t>(saturating_product(k, params.i8_multiplier), candidates.size());
     const std::span head = std::span(candidates).first(result.i8_rescored);
     for (Candidate& candidate : head) {
-      candidate.estimate =
-          eight_bit_estimate(model.metric, probed[candidate.leaf_slot], candidate.entry);
+      candidate.estimate = eight_bit_estimate(metric, probed[candidate.leaf_slot], candidate.entry);
     }
     std::ranges::stable_sort(head, {}, rank);
   }
@@ -482,7 +481,7 @@ inline IvfProbeResult probe(const CodeSpace& space, const CentroidModel& model,
   const auto score_exactly = [&](const Candidate& candidate) {
     const VectorKey& key = probed[candidate.leaf_slot].leaf->entries[candidate.entry].key;
     result.hits.push_back(
-        {key, plain::score(model.metric, query, records.values(candidate.record_index))});
+        {key, plain::score(metric, query, index.records.values(candidate.record_index))});
   };
   const uint64_t window = std::min<uint64_t>(
       saturating_product(k, std::max<uint64_t>(params.refine_multiplier, 1)), candidates.size());
