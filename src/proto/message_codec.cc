@@ -4,16 +4,55 @@
 
 #include <google/protobuf/io/coded_stream.h>
 #include <google/protobuf/io/zero_copy_stream_impl_lite.h>
+#include <google/protobuf/stubs/logging.h>
 #include <grpcpp/support/proto_buffer_reader.h>
 #include <grpcpp/support/slice.h>
 
+#include "base/log.h"
+#include "proto/wire_check.h"
+
 namespace korvel::proto {
 
+namespace {
+
+// Protobuf writes a line to the standard error for every string that isn't UTF-8: whoever sends
+// such messages would fill the node's log.
+void quiet_protobuf() {
+  static const auto previous = google::protobuf::SetLogHandler(
+      [](google::protobuf::LogLevel level, const char*, int, const std::string& message) {
+        const bool is_fatal = level == google::protobuf::LOGLEVEL_FATAL;
+        base::log_event(is_fatal ? base::LogLevel::Error : base::LogLevel::Debug, "protobuf",
+                        message);
+      });
+  static_cast<void>(previous);
+}
+
+grpc::Status undecodable(const std::string& cause) {
+  return {grpc::StatusCode::INTERNAL, "failed to decode Protobuf message: " + cause};
+}
+
+}  // namespace
+
 grpc::Status decode(const grpc::ByteBuffer& bytes, google::protobuf::Message& message) {
-  // The reader only looks at the buffer, but its constructor doesn't say so.
-  grpc::ProtoBufferReader reader(const_cast<grpc::ByteBuffer*>(&bytes));
-  if (reader.status().ok() && message.ParseFromZeroCopyStream(&reader)) return grpc::Status::OK;
-  return {grpc::StatusCode::INTERNAL, "failed to decode Protobuf message"};
+  if (!bytes.Valid()) return undecodable("there is none");
+  quiet_protobuf();
+  // Readers only look at the buffer, but their constructor doesn't say so.
+  auto* const buffer = const_cast<grpc::ByteBuffer*>(&bytes);
+  const auto check = [&](StringCheck strings) {
+    grpc::ProtoBufferReader input(buffer);
+    return check_wire(input, bytes.Length(), *message.GetDescriptor(), strings);
+  };
+
+  if (const auto summary = check(StringCheck::SKIP)) {
+    grpc::ProtoBufferReader input(buffer);
+    if (message.ParseFromZeroCopyStream(&input)) {
+      if (summary->has_unknown_fields) message.DiscardUnknownFields();
+      return grpc::Status::OK;
+    }
+  }
+  // The first fault counts, and it can be a string in front of the one found.
+  const auto fault = check(StringCheck::UTF8);
+  return undecodable(fault ? "the parser refuses it" : fault.error());
 }
 
 grpc::ByteBuffer encode(const google::protobuf::Message& message) {
