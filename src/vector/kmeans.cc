@@ -1,6 +1,7 @@
 #include "vector/kmeans.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "base/assert.h"
@@ -139,10 +140,21 @@ void refill_empty(const Points& points, std::span<const uint32_t> assigned,
                       std::span(distances).subspan(i, 1));
   });
   BestScores farthest(empty.size());
-  for (uint32_t i = 0; i < distances.size(); ++i) farthest.offer(distances[i], i);
-  const std::vector<BestScores::Entry> chosen = std::move(farthest).take();
-  for (size_t i = 0; i < chosen.size(); ++i)
-    std::ranges::copy(points[chosen[i].number], centroids.begin() + size_t{empty[i]} * dim);
+  for (uint32_t i = 0; i < distances.size(); ++i) {
+    if (!std::isnan(distances[i])) farthest.offer(distances[i], i);
+  }
+  const std::vector<BestScores::Entry> ranking = std::move(farthest).take();
+  std::vector<bool> used(points.size());
+  auto next = ranking.begin();
+  size_t first_unused = 0;
+  for (const uint32_t centroid : empty) {
+    while (first_unused < used.size() && used[first_unused]) ++first_unused;
+    if (first_unused == used.size()) return;
+    // No distance counts as greater than one that is not a number.
+    const size_t chosen = std::isnan(distances[first_unused]) ? first_unused : (next++)->number;
+    used[chosen] = true;
+    std::ranges::copy(points[chosen], centroids.begin() + size_t{centroid} * dim);
+  }
 }
 
 }  // namespace

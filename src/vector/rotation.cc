@@ -12,6 +12,15 @@
 
 namespace korvel::vector {
 
+static constexpr size_t BLOCK_ROWS = Rotation::BLOCK_ROWS;
+
+}  // namespace korvel::vector
+
+#define KORVEL_SIMD_LOOPS "vector/rotation_loops.h"
+#include "vector/simd_variants.h"
+
+namespace korvel::vector {
+
 namespace {
 
 constexpr size_t SAMPLE_PAIRS_PER_TASK = 1024;
@@ -49,32 +58,42 @@ void Rotation::fill_with_normal_samples(uint64_t seed) {
 }
 
 void Rotation::orthonormalise() {
-  for (size_t row = 0; row < dim_; ++row) {
-    double squares = -0.0;
-    for (size_t i = 0; i < dim_; ++i) squares += double{at(row, i)} * double{at(row, i)};
-    const float scale = squares > 0 ? static_cast<float>(1 / std::sqrt(squares)) : 0;
-    for (size_t i = 0; i < dim_; ++i) blocks_[index_of(row, i)] *= scale;
-
-    // Each later row loses its part along this one, as it has lost those along all before.
-    for (size_t later = row + 1; later < dim_; ++later) {
-      double sum = -0.0;
-      for (size_t i = 0; i < dim_; ++i) sum += double{at(row, i)} * double{at(later, i)};
-      const auto part = static_cast<float>(sum);
-      for (size_t i = 0; i < dim_; ++i) blocks_[index_of(later, i)] -= at(row, i) * part;
+  std::vector<float> rows(BLOCK_ROWS * dim_);
+  std::vector<double> wide(BLOCK_ROWS * dim_);
+  const size_t block_values = BLOCK_ROWS * dim_;
+  for (size_t first = 0; first < dim_; first += BLOCK_ROWS) {
+    float* const block = blocks_.data() + first * dim_;
+    const size_t count = std::min(BLOCK_ROWS, dim_ - first);
+    for (size_t row = 0; row < count; ++row) {
+      float* const values = rows.data() + row * dim_;
+      double squares = -0.0;
+      for (size_t i = 0; i < dim_; ++i) {
+        values[i] = block[i * BLOCK_ROWS + row];
+        squares += double{values[i]} * double{values[i]};
+      }
+      const float scale = squares > 0 ? static_cast<float>(1 / std::sqrt(squares)) : 0;
+      for (size_t i = 0; i < dim_; ++i) wide[row * dim_ + i] = values[i] *= scale;
+      // This spoils the finished rows of the block, which are put back below.
+      if (row + 1 < count)
+        KORVEL_SIMD_CALL(remove_parts(values, wide.data() + row * dim_, 1, dim_, block));
     }
+    for (size_t i = 0; i < dim_; ++i)
+      for (size_t row = 0; row < count; ++row) block[i * BLOCK_ROWS + row] = rows[row * dim_ + i];
+
+    // Each later row loses its part along these, as it has lost those along all before.
+    const size_t later = (dim_ - first - 1) / BLOCK_ROWS;
+    base::parallel_for(later, [&](size_t i) {
+      KORVEL_SIMD_CALL(
+          remove_parts(rows.data(), wide.data(), count, dim_, block + (i + 1) * block_values));
+    });
   }
 }
 
 void Rotation::apply(std::span<const float> from, std::span<float> to) const {
   KORVEL_ASSERT(from.size() == to.size(), "a rotated vector is as long as the given one");
   if (dim_ == 0) return;
-  for (size_t begin = 0; begin < from.size(); begin += dim_) {
-    for (size_t row = 0; row < dim_; ++row) {
-      double sum = -0.0;
-      for (size_t i = 0; i < dim_; ++i) sum += double{at(row, i)} * double{from[begin + i]};
-      to[begin + row] = static_cast<float>(sum);
-    }
-  }
+  const std::vector<double> wide(from.begin(), from.end());
+  KORVEL_SIMD_CALL(rotate(blocks_.data(), dim_, wide.data(), from.size() / dim_, to.data()));
 }
 
 }  // namespace korvel::vector

@@ -14,6 +14,9 @@ namespace korvel::vector {
 
 class Rotation {
  public:
+  // Rows are kept in blocks of this many, column by column, and worked on side by side.
+  static constexpr size_t BLOCK_ROWS = 16;
+
   // Takes time that grows with the cube of the dimension: keep it.
   Rotation(uint32_t dim, uint64_t seed);
 
@@ -26,9 +29,6 @@ class Rotation {
   void apply(std::span<const float> from, std::span<float> to) const;
 
  private:
-  // Rows are kept in blocks of this many, column by column, and worked on side by side.
-  static constexpr size_t BLOCK_ROWS = 16;
-
   size_t index_of(size_t row, size_t column) const {
     return (row / BLOCK_ROWS * dim_ + column) * BLOCK_ROWS + row % BLOCK_ROWS;
   }

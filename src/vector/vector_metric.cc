@@ -76,10 +76,9 @@ void score_all(VectorMetric metric, std::span<const float> query, std::span<cons
   std::array<double, CHUNK> norms;
   for (size_t begin = 0; begin < scores.size(); begin += CHUNK) {
     const size_t count = std::min(CHUNK, scores.size() - begin);
-    const auto rows = stored.subspan(begin * query.size(), count * query.size());
     const auto chunk = scores.subspan(begin, count);
-    dot_products(query, rows, chunk);
-    squared_norms(static_cast<uint32_t>(query.size()), rows, std::span(norms).first(count));
+    dot_products_and_norms(query, stored.subspan(begin * query.size(), count * query.size()), chunk,
+                           std::span(norms).first(count));
     for (size_t i = 0; i < count; ++i)
       chunk[i] = cosine_of(chunk[i], query_norm, std::sqrt(norms[i]));
   }

@@ -1,38 +1,45 @@
 #include "vector/wide_sums.h"
 
 #include <cstddef>
+#include <vector>
+
+#include "base/assert.h"
+
+#define KORVEL_SIMD_LOOPS "vector/wide_sums_loops.h"
+#include "vector/simd_variants.h"
 
 namespace korvel::vector {
 
 namespace {
 
-template <typename Term>
-void sum_rows(size_t dim, std::span<const float> rows, std::span<double> sums, const Term& term) {
-  for (size_t row = 0; row < sums.size(); ++row) {
-    const float* const values = rows.data() + row * dim;
-    double sum = -0.0;
-    for (size_t i = 0; i < dim; ++i) sum += term(i, static_cast<double>(values[i]));
-    sums[row] = sum;
-  }
+std::vector<double> widened(std::span<const float> values) {
+  return {values.begin(), values.end()};
 }
 
 }  // namespace
 
 void dot_products(std::span<const float> query, std::span<const float> rows,
                   std::span<double> sums) {
-  sum_rows(query.size(), rows, sums, [&](size_t i, double value) { return query[i] * value; });
+  KORVEL_ASSERT(rows.size() == query.size() * sums.size(), "one sum for each vector");
+  const std::vector<double> wide = widened(query);
+  KORVEL_SIMD_CALL(dot_products(wide.data(), rows.data(), wide.size(), sums.size(), sums.data()));
+}
+
+void dot_products_and_norms(std::span<const float> query, std::span<const float> rows,
+                            std::span<double> dots, std::span<double> norms) {
+  KORVEL_ASSERT(rows.size() == query.size() * dots.size() && dots.size() == norms.size(),
+                "two sums for each vector");
+  const std::vector<double> wide = widened(query);
+  KORVEL_SIMD_CALL(dot_products_and_norms(wide.data(), rows.data(), wide.size(), dots.size(),
+                                          dots.data(), norms.data()));
 }
 
 void squared_distances(std::span<const float> query, std::span<const float> rows,
                        std::span<double> sums) {
-  sum_rows(query.size(), rows, sums, [&](size_t i, double value) {
-    const double difference = query[i] - value;
-    return difference * difference;
-  });
-}
-
-void squared_norms(uint32_t dim, std::span<const float> rows, std::span<double> sums) {
-  sum_rows(dim, rows, sums, [](size_t, double value) { return value * value; });
+  KORVEL_ASSERT(rows.size() == query.size() * sums.size(), "one sum for each vector");
+  const std::vector<double> wide = widened(query);
+  KORVEL_SIMD_CALL(
+      squared_distances(wide.data(), rows.data(), wide.size(), sums.size(), sums.data()));
 }
 
 }  // namespace korvel::vector

@@ -7,7 +7,6 @@
 // Functions without state; any thread may call them.
 #pragma once
 
-#include <cstdint>
 #include <span>
 
 namespace korvel::vector {
@@ -16,11 +15,12 @@ namespace korvel::vector {
 void dot_products(std::span<const float> query, std::span<const float> rows,
                   std::span<double> sums);
 
+// The same, and the squared norm of each vector.
+void dot_products_and_norms(std::span<const float> query, std::span<const float> rows,
+                            std::span<double> dots, std::span<double> norms);
+
 // From each vector to `query`.
 void squared_distances(std::span<const float> query, std::span<const float> rows,
                        std::span<double> sums);
-
-// Of vectors of `dim` values with themselves.
-void squared_norms(uint32_t dim, std::span<const float> rows, std::span<double> sums);
 
 }  // namespace korvel::vector
