@@ -73,6 +73,12 @@ std::string_view trim_white_space(std::string_view text) {
   return {begin, static_cast<size_t>(end - begin)};
 }
 
+std::string to_ascii_lower_case(std::string_view name) {
+  std::string lower(name);
+  for (char& c : lower) c = to_ascii_lower_case(c);
+  return lower;
+}
+
 std::string_view to_lower_case(std::string_view token, std::string& scratch) {
   uint8_t seen = 0;
   bool upper = false;
@@ -83,10 +89,7 @@ std::string_view to_lower_case(std::string_view token, std::string& scratch) {
   if (seen < 0x80) {
     if (!upper) return token;
     scratch.resize(token.size());
-    for (size_t i = 0; i < token.size(); ++i) {
-      const char c = token[i];
-      scratch[i] = static_cast<char>(c >= 'A' && c <= 'Z' ? c | 0x20 : c);
-    }
+    for (size_t i = 0; i < token.size(); ++i) scratch[i] = to_ascii_lower_case(token[i]);
     return scratch;
   }
   // A mapping can lengthen the text, at most threefold.

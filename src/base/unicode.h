@@ -37,6 +37,11 @@ inline uint8_t classes_of(char32_t c) {
 
 constexpr bool is_ascii_letter(char32_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 constexpr bool is_ascii_digit(char32_t c) { return c >= '0' && c <= '9'; }
+constexpr char to_ascii_lower_case(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c;
+}
+// For names that ignore the case of ASCII letters: every other byte stays as it is.
+std::string to_ascii_lower_case(std::string_view name);
 
 // The property Alphabetic.
 inline bool is_alphabetic(char32_t c) {

@@ -85,6 +85,7 @@ TEST(Unicode, LowerCaseLooksAtTheWholeToken) {
   EXPECT_EQ(to_lower_case("ΟΔΟΣ", scratch), "οδος");
   EXPECT_EQ(to_lower_case("İ", scratch), "i\u0307");
   EXPECT_EQ(to_lower_case("ȺȾ", scratch), "ⱥⱦ");  // two bytes become three
+  EXPECT_EQ(to_ascii_lower_case("AZ@[`az{ÀÉÎ\xC1"), "az@[`az{ÀÉÎ\xC1");
 }
 
 }  // namespace

@@ -35,8 +35,7 @@ char token_byte(char c) { return TOKEN_BYTES[static_cast<uint8_t>(c)]; }
 
 bool equals_folded(const char* text, std::string_view lower) {
   for (const char c : lower) {
-    const char found = *text++;
-    if ((found >= 'A' && found <= 'Z' ? found | 0x20 : found) != c) return false;
+    if (base::to_ascii_lower_case(*text++) != c) return false;
   }
   return true;
 }

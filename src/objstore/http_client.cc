@@ -8,6 +8,8 @@
 #include <sys/mman.h>
 #include <sys/socket.h>
 
+#include "base/unicode.h"
+
 namespace korvel::objstore {
 namespace {
 
@@ -46,13 +48,6 @@ std::string_view trimmed(std::string_view text) {
   const size_t first = text.find_first_not_of(BLANKS);
   if (first == std::string_view::npos) return {};
   return text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
-}
-
-std::string lower_case(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-  return lower;
 }
 
 // Touching the pages of a large buffer for the first time can cost more than receiving its bytes. A
@@ -106,8 +101,8 @@ struct Reception {
     }
     const size_t colon = line.find(':');
     if (colon == std::string_view::npos) return;
-    response.headers.push_back(
-        {lower_case(line.substr(0, colon)), std::string(trimmed(line.substr(colon + 1)))});
+    response.headers.push_back({base::to_ascii_lower_case(line.substr(0, colon)),
+                                std::string(trimmed(line.substr(colon + 1)))});
   }
 
   void add_body(std::string_view piece) {

@@ -3,6 +3,8 @@
 #include <array>
 #include <utility>
 
+#include "base/unicode.h"
+
 namespace peladb {
 
 namespace {
@@ -66,10 +68,7 @@ class CaseInsensitive final : public Comparator {
   std::string_view type_name() const override { return "CaseInsensitive"; }
 
  private:
-  static uint8_t fold(char c) {
-    const auto byte = static_cast<uint8_t>(c);
-    return byte >= 'A' && byte <= 'Z' ? byte + 0x20 : byte;
-  }
+  static uint8_t fold(char c) { return static_cast<uint8_t>(korvel::base::to_ascii_lower_case(c)); }
 };
 
 class ReverseBytewise final : public Comparator {

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "base/unicode.h"
 
 namespace peladb {
 
@@ -40,10 +41,7 @@ std::optional<std::string> duplicate_prefix(const std::vector<Rule>& rules, std:
 }  // namespace
 
 std::optional<Compression> parse_compression(std::string_view name) {
-  std::string lower(name);
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
-  }
+  const std::string lower = korvel::base::to_ascii_lower_case(name);
   if (lower == "none") return Compression::None;
   if (lower == "snappy") return Compression::Snappy;
   if (lower == "lz4") return Compression::Lz4;

@@ -6,6 +6,7 @@
 #include "algebra/operators.h"
 #include "base/assert.h"
 #include "base/result.h"
+#include "base/unicode.h"
 #include "index/analyzer.h"
 
 namespace korvel::planner {
@@ -27,14 +28,6 @@ constexpr StructureName STRUCTURE_NAMES[] = {
     {"pat", StructureKind::Pattern},     {"pattern", StructureKind::Pattern},
 };
 
-std::string ascii_lower(std::string_view text) {
-  std::string lowered(text);
-  for (char& c : lowered) {
-    if ('A' <= c && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-  }
-  return lowered;
-}
-
 }  // namespace
 
 uint16_t CaptureTable::intern(std::string_view name) {
@@ -45,7 +38,7 @@ uint16_t CaptureTable::intern(std::string_view name) {
 }
 
 std::expected<StructureKind, LowerError> lower::structure_kind(std::string_view name) {
-  const std::string lowered = ascii_lower(name);
+  const std::string lowered = base::to_ascii_lower_case(name);
   std::string known;
   for (const StructureName& structure : STRUCTURE_NAMES) {
     if (lowered == structure.name) return structure.kind;
