@@ -407,10 +407,14 @@ TableRef ColumnFamily::make_table(TableMeta meta) const {
 }
 
 std::string ColumnFamily::table_path(const TableMeta& meta) const {
-  if (!meta.tier) return fmt::format("{}/{}.klog", dir_, meta.id);
+  if (!meta.tier) return local_table_path(meta.id);
   const std::string& root = shared_->tiers->resolve(meta.tier).prefix;
   if (meta.object) return fmt::format("{}/{}.klog", root, *meta.object);
   return fmt::format("{}/cf-{}/{}.klog", root, name_, meta.id);
+}
+
+std::string ColumnFamily::local_table_path(uint64_t table_id) const {
+  return fmt::format("{}/{}.klog", dir_, table_id);
 }
 
 std::vector<TableMeta> ColumnFamily::table_metas() const {

@@ -159,6 +159,8 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // The handle of a table that exists, wherever its tier is.
   TableRef make_table(TableMeta meta) const;
   std::string table_path(const TableMeta& meta) const;
+  // In the family's own directory, where every table is written.
+  std::string local_table_path(uint64_t table_id) const;
   // Every table, level 0 first, each level in its order.
   std::vector<TableMeta> table_metas() const;
   // Number of tables and their bytes, for each level.

@@ -2,8 +2,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include <fmt/format.h>
-
 #include "base/result.h"
 #include "peladb/column_family.h"
 #include "peladb/local_tier.h"
@@ -37,7 +35,7 @@ Result<std::unique_ptr<TableWriter>> ColumnFamily::new_table_writer(uint64_t tab
                                                                     uint64_t expected_entries,
                                                                     uint32_t level) const {
   return TableWriter::create(
-      fmt::format("{}/{}.klog", dir_, table_id),
+      local_table_path(table_id),
       TableWriterOptions::from_config(config_, comparator_, level, expected_entries));
 }
 
@@ -61,7 +59,7 @@ Result<TableRef> ColumnFamily::finish_table(TableWriter& writer, TableMeta meta)
 }
 
 void ColumnFamily::remove_table_files(uint64_t table_id) const {
-  const std::string path = fmt::format("{}/{}.klog", dir_, table_id);
+  const std::string path = local_table_path(table_id);
   TierStorage& storage = *shared_->tiers->default_storage();
   // What stays is swept when the database is next opened.
   (void)storage.remove(path);

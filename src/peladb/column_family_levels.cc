@@ -5,8 +5,6 @@
 #include <limits>
 #include <unordered_set>
 
-#include <fmt/format.h>
-
 #include "peladb/column_family.h"
 #include "peladb/level_iterator.h"
 
@@ -146,7 +144,7 @@ TableList ColumnFamily::fifo_drop(uint64_t max_bytes, Duration max_age) {
   for (const TableRef& table : tables) {
     total = saturating_add(total, table->meta().size_bytes());
     if (max_age.is_zero()) continue;
-    const auto age = file_age(fmt::format("{}/{}.klog", dir_, table->id()));
+    const auto age = file_age(local_table_path(table->id()));
     if (age && *age > max_age.to_chrono() && ids.insert(table->id()).second) {
       dropped.push_back(table);
     }

@@ -8,16 +8,13 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "peladb/column_family.h"
 #include "peladb/options.h"
-#include "peladb/table_finisher.h"
-#include "peladb/table_writer.h"
+#include "peladb/table_run.h"
 
 namespace peladb {
 
@@ -44,22 +41,17 @@ class CompactionOutput {
   Result<TableList> finish();
 
  private:
+  // Opens a table for `key`, unless the open one takes it too.
   Status prepare_table(std::string_view key);
-  Status start_table(std::string_view key);
   TableMeta table_meta() const;
 
-  DbCore& db_;
   const ColumnFamily& family_;
   const Settings settings_;
   const uint64_t table_bytes_max_;
 
-  std::unique_ptr<TableWriter> writer_;
-  uint64_t table_bytes_ = 0;  // keys and values in `writer_`
-  std::optional<std::string> partition_;
+  TableRun tables_;
+  std::optional<std::string> partition_;  // of the open table, like the next
   std::optional<std::string> partition_prefix_;
-
-  std::vector<uint64_t> table_ids_;  // of every table started
-  std::optional<TableFinisher> finisher_;
   bool is_finished_ = false;
 };
 

@@ -14,8 +14,7 @@
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
 #include "peladb/fail_stop_latch.h"
-#include "peladb/table_finisher.h"
-#include "peladb/table_writer.h"
+#include "peladb/table_run.h"
 #include "peladb/wall_clock.h"
 
 namespace peladb {
@@ -31,6 +30,12 @@ constexpr uint64_t EXPECTED_ENTRIES_MAX = 4'194'304;
 
 DbError database_closed() { return DbError::read_only("database is closed"); }
 
+TableMeta created_now() {
+  TableMeta meta;
+  meta.created_at = static_cast<uint64_t>(wall_clock());
+  return meta;
+}
+
 }  // namespace
 
 struct Ingestion::Run {
@@ -39,7 +44,6 @@ struct Ingestion::Run {
 
   Status put(std::string_view key, std::string_view value, Duration ttl, bool tombstone);
   Status start_table();
-  TableMeta table_meta() const;
   // Ends every table.
   Status finish_tables();
   // Makes the tables readable. They belong to the family from now on.
@@ -54,13 +58,10 @@ struct Ingestion::Run {
   const uint64_t sequence;  // of every entry
   const uint64_t table_bytes_max;
 
-  std::unique_ptr<TableWriter> writer;
-  uint64_t table_bytes = 0;  // keys and values in `writer`
+  TableRun output;
+  TableList tables;  // once they are complete
   std::string last_key;
   uint64_t entry_count = 0;
-  std::vector<uint64_t> table_ids;  // of every table started
-  std::optional<TableFinisher> finisher;
-  TableList tables;              // once they are complete
   std::optional<DbError> error;  // a table was lost: the ingestion is incomplete for good
   bool is_finished = false;
   bool is_installed = false;
@@ -73,7 +74,7 @@ Ingestion::Run::Run(std::shared_ptr<DbCore> database, ColumnFamilyRef column_fam
       order(*family->comparator()),
       sequence(db->snapshots.acquire_ingestion(family.get())),
       table_bytes_max(std::max(family->config().write_buffer_size, TABLE_BYTES_MIN)),
-      finisher(*family) {}
+      output(*db, *family, 0) {}
 
 Status Ingestion::Run::put(std::string_view key, std::string_view value, Duration ttl,
                            bool tombstone) {
@@ -84,15 +85,13 @@ Status Ingestion::Run::put(std::string_view key, std::string_view value, Duratio
   }
   if (tombstone) value = {};
   const auto add = [&]() -> Status {
-    if (writer == nullptr) KORVEL_TRY_VOID(start_table());
-    KORVEL_TRY_VOID(writer->add({.key = key,
-                                 .value = value,
-                                 .sequence = sequence,
-                                 .expiry = expiry_after(ttl),
-                                 .tombstone = tombstone}));
-    table_bytes += key.size() + value.size();
-    return table_bytes < table_bytes_max ? Status()
-                                         : finisher->finish(std::move(writer), table_meta());
+    if (!output.has_open_table()) KORVEL_TRY_VOID(start_table());
+    KORVEL_TRY_VOID(output.add({.key = key,
+                                .value = value,
+                                .sequence = sequence,
+                                .expiry = expiry_after(ttl),
+                                .tombstone = tombstone}));
+    return output.open_table_bytes() < table_bytes_max ? Status() : output.end_table(created_now());
   };
   if (Status added = add(); !added) {
     error = added.error();
@@ -106,25 +105,13 @@ Status Ingestion::Run::put(std::string_view key, std::string_view value, Duratio
 Status Ingestion::Run::start_table() {
   const auto open = db->stay_open();
   if (!open) return std::unexpected(database_closed());
-  const uint64_t id = db->take_table_id();
-  table_ids.push_back(id);
-  table_bytes = 0;
-  KORVEL_TRY_ASSIGN(
-      writer, family->new_table_writer(id, std::clamp(table_bytes_max / ENTRY_BYTES_EXPECTED,
-                                                      EXPECTED_ENTRIES_MIN, EXPECTED_ENTRIES_MAX)));
-  return {};
-}
-
-TableMeta Ingestion::Run::table_meta() const {
-  TableMeta meta;
-  meta.created_at = static_cast<uint64_t>(wall_clock());
-  meta.id = table_ids.empty() ? 0 : table_ids.back();
-  return meta;
+  return output.start_table(std::clamp(table_bytes_max / ENTRY_BYTES_EXPECTED, EXPECTED_ENTRIES_MIN,
+                                       EXPECTED_ENTRIES_MAX));
 }
 
 Status Ingestion::Run::finish_tables() {
   if (error) return std::unexpected(*error);
-  KORVEL_TRY_ASSIGN(tables, finisher->finish_last(std::move(writer), table_meta()));
+  KORVEL_TRY_ASSIGN(tables, output.finish(created_now()));
   return {};
 }
 
@@ -137,14 +124,9 @@ void Ingestion::Run::install() {
 
 void Ingestion::Run::abandon() {
   if (is_installed) return;
-  writer.reset();
-  finisher.reset();  // not before it is done with its files
   tables.clear();
   // After the database is closed the files are left to the next open, which sweeps them.
-  if (const auto open = db->stay_open()) {
-    for (const uint64_t id : table_ids) family->remove_table_files(id);
-  }
-  table_ids.clear();
+  if (const auto open = db->stay_open()) output.discard();
   release_sequence();
 }
 
