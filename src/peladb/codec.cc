@@ -74,9 +74,11 @@ std::expected<std::string, DbError> compress_lz4(std::string_view bytes) {
 }
 
 std::expected<std::string, DbError> compress_zstd(std::string_view bytes) {
+  ZSTD_CCtx* const compressor = zstd_compressor();
+  if (compressor == nullptr) return std::unexpected(DbError::io("zstd: out of memory"));
   std::string out(ZSTD_compressBound(bytes.size()), '\0');
-  const size_t written = ZSTD_compressCCtx(zstd_compressor(), out.data(), out.size(), bytes.data(),
-                                           bytes.size(), ZSTD_LEVEL);
+  const size_t written =
+      ZSTD_compressCCtx(compressor, out.data(), out.size(), bytes.data(), bytes.size(), ZSTD_LEVEL);
   if (ZSTD_isError(written) != 0) {
     return corruption(fmt::format("zstd compress: {}", ZSTD_getErrorName(written)));
   }
@@ -118,8 +120,9 @@ std::expected<size_t, DbError> decompress_lz4(std::string_view bytes, char* out,
 }
 
 std::expected<size_t, DbError> decompress_zstd(std::string_view bytes, char* out, size_t room) {
-  const size_t written =
-      ZSTD_decompressDCtx(zstd_decompressor(), out, room, bytes.data(), bytes.size());
+  ZSTD_DCtx* const decompressor = zstd_decompressor();
+  if (decompressor == nullptr) return std::unexpected(DbError::io("zstd: out of memory"));
+  const size_t written = ZSTD_decompressDCtx(decompressor, out, room, bytes.data(), bytes.size());
   if (ZSTD_isError(written) != 0) {
     return corruption(fmt::format("zstd decompress: {}", ZSTD_getErrorName(written)));
   }

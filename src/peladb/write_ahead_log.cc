@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include "base/hash.h"
+#include "base/log.h"
 #include "base/result.h"
 #include "peladb/striped.h"
 
@@ -230,7 +231,12 @@ int32_t Wal::write_and_sync(const CommitRequest* first) {
   uint64_t bytes = 0;
   for (const CommitRequest* each = first; each != nullptr; each = each->next)
     bytes += each->frame.size();
-  if (!write_frames(stripe, first)) {
+  const auto written = write_frames(stripe, first);
+  const bool was_refused = std::exchange(stripe.is_refused, !written);
+  if (!written) {
+    // The writers learn only that it failed. On a full disk they keep trying: one line is enough.
+    if (!was_refused)
+      korvel::base::log_error("peladb", "wal write failed: {}", written.error().message());
     cut_back(stripe);
     return STATUS_IO;
   }
@@ -264,7 +270,7 @@ void Wal::fill_ahead(Stripe& stripe, uint64_t batch_bytes) {
 }
 
 // Writes the frames of a batch back to back, in one call where they are few.
-bool Wal::write_frames(const Stripe& stripe, const CommitRequest* first) {
+std::expected<void, IoError> Wal::write_frames(const Stripe& stripe, const CommitRequest* first) {
   std::array<iovec, 64> parts;
   uint64_t end = stripe.good_end;
   while (first != nullptr) {
@@ -276,7 +282,8 @@ bool Wal::write_frames(const Stripe& stripe, const CommitRequest* first) {
       const ssize_t result = ::pwritev(stripe.file.fd(), &parts[at], static_cast<int>(count - at),
                                        static_cast<off_t>(end));
       if (result < 0 && errno == EINTR) continue;
-      if (result <= 0) return false;
+      if (result < 0) return std::unexpected(IoError{errno});
+      if (result == 0) return std::unexpected(IoError{IoError::NO_PROGRESS});
       auto written = static_cast<size_t>(result);
       end += written;
       while (at < count && written >= parts[at].iov_len) written -= parts[at++].iov_len;
@@ -286,7 +293,7 @@ bool Wal::write_frames(const Stripe& stripe, const CommitRequest* first) {
       }
     }
   }
-  return true;
+  return {};
 }
 
 // Without the stripes' locks, so that nobody's append waits for the disk: the files are closed only

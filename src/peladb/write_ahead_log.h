@@ -65,6 +65,7 @@ class Wal {
     uint64_t good_end = 0;    // where the last acknowledged frame ends
     uint64_t filled_end = 0;  // up to where a synced log has its blocks on disk
     bool damaged = false;     // something may stand behind good_end that replay stops at
+    bool is_refused = false;  // the last batch could not be written
   };
 
   // A writer's frame in the batch that forms. It lives on the writer's stack until the batch is
@@ -92,7 +93,8 @@ class Wal {
   void await_batch(uint32_t batch) const;
   void gather_writers();
   int32_t write_and_sync(const CommitRequest* first);
-  static bool write_frames(const Stripe& stripe, const CommitRequest* first);
+  static std::expected<void, korvel::base::IoError> write_frames(const Stripe& stripe,
+                                                                 const CommitRequest* first);
   static void fill_ahead(Stripe& stripe, uint64_t batch_bytes);
 
   void poison(std::string_view what, korvel::base::IoError error);

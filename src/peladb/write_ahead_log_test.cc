@@ -1,5 +1,6 @@
 #include "peladb/write_ahead_log.h"
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <map>
@@ -11,6 +12,7 @@
 #include <sys/resource.h>
 
 #include "base/hex.h"
+#include "base/log.h"
 #include "base/temp_dir.h"
 #include "peladb/comparator.h"
 #include "peladb/mem_table.h"
@@ -211,6 +213,7 @@ TEST_F(WalTest, ClosedLogsRefuse) {
 
 TEST_F(WalTest, AFailedWriteDoesNotHideLaterFrames) {
   std::signal(SIGXFSZ, SIG_IGN);
+  korvel::base::start_logging(korvel::base::LogFilter::parse("error"));
   for (const SyncMode mode : {SyncMode::None, SyncMode::Full}) {
     const auto handle = open(mode);
     const std::string large(100'000, 'v');
@@ -221,9 +224,20 @@ TEST_F(WalTest, AFailedWriteDoesNotHideLaterFrames) {
     ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &limit), 0);
     const rlimit low = {5'000, limit.rlim_max};
     ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &low), 0);
+    testing::internal::CaptureStderr();
     const Status failed = handle->wal()->append({records + 1, 1});
+    EXPECT_FALSE(handle->wal()->append({records + 1, 1}));
+    const std::string log = testing::internal::GetCapturedStderr();
     ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
-    EXPECT_TRUE(!failed && failed.error().is(DbError::Kind::Io));
+    // The writers of a batch are told no reason, so the log names it, once.
+    const std::string reason = "File too large (os error 27)";
+    if (mode == SyncMode::None) {
+      EXPECT_EQ(failed.error().message(), reason);
+    } else {
+      EXPECT_EQ(failed.error(), DbError::from_status(-4));
+      EXPECT_TRUE(log.ends_with("peladb: wal write failed: " + reason + "\n")) << log;
+      EXPECT_EQ(std::ranges::count(log, '\n'), 1);
+    }
 
     ASSERT_TRUE(handle->wal()->append({records + 2, 1}).has_value());
     EXPECT_EQ(replayed(), (Strings{"a@1=1", "c@3=3"}));
