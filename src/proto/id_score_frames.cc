@@ -1,6 +1,7 @@
 #include "proto/id_score_frames.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 namespace korvel::proto {
@@ -15,10 +16,11 @@ bool IdScoreFrames::send_header(v1::IdOrder order) {
   return responses_.send(frame_);
 }
 
-bool IdScoreFrames::send_pairs(std::span<IdScore> pairs) {
-  while (!pairs.empty()) {
-    const auto block = pairs.first(std::min(pairs.size(), ID_BLOCK_PAIRS_MAX));
-    pairs = pairs.subspan(block.size());
+bool IdScoreFrames::send_pairs(std::vector<IdScore> pairs) {
+  for (size_t sent = 0; sent < pairs.size();) {
+    const auto block =
+        std::span(pairs).subspan(sent, std::min(pairs.size() - sent, ID_BLOCK_PAIRS_MAX));
+    sent += block.size();
 
     v1::IdScoreBlock& ids = *frame_.mutable_ids();
     ids.Clear();

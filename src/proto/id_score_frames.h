@@ -5,8 +5,8 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string>
+#include <vector>
 
 #include "korvel/v1/query.pb.h"
 #include "proto/services.h"
@@ -20,7 +20,7 @@ struct IdScore {
 
 inline constexpr size_t ID_BLOCK_PAIRS_MAX = 8192;
 
-// The order that the header of the answer to `query` names.
+// The order that the header of the answer to `query` names, and that its pairs have to come in.
 v1::IdOrder id_order_of(const v1::QueryRequest& query);
 
 // Each call answers false once the client has gone; nothing more needs to be sent then. A query
@@ -31,8 +31,8 @@ class IdScoreFrames {
       : responses_(responses) {}
 
   [[nodiscard]] bool send_header(v1::IdOrder order);
-  // Takes the ids out of `pairs`. No pairs send nothing.
-  [[nodiscard]] bool send_pairs(std::span<IdScore> pairs);
+  // No pairs send nothing.
+  [[nodiscard]] bool send_pairs(std::vector<IdScore> pairs);
   bool send_terminal(v1::Receipt receipt);
 
  private:

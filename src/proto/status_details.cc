@@ -61,6 +61,7 @@ std::string cut(std::string_view text, size_t room, size_t repeated_bytes) {
 
   size_t head = 0;
   for (; head < tail && cost(text[head]) <= room; ++head) room -= cost(text[head]);
+  if (head == tail) return std::string(text);
   while (head > 0 && base::is_utf8_continuation(text[head])) --head;
 
   std::string result(text.substr(0, head));
