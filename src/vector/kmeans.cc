@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "base/assert.h"
 #include "base/fork_join.h"
+#include "vector/nearest_centroid.h"
 #include "vector/vector_candidate.h"
 #include "vector/wide_sums.h"
 #include "vector/xorshift.h"
@@ -15,6 +15,7 @@ namespace korvel::vector {
 namespace {
 
 constexpr uint32_t UNASSIGNED = UINT32_MAX;
+constexpr size_t POINTS_PER_TASK = 96;
 
 // Vectors of one dimension, end to end.
 struct Points {
@@ -189,20 +190,13 @@ std::vector<float> kmeans::train(std::span<const float> points, uint32_t dim, ui
 void kmeans::assign_nearest(std::span<const float> points, std::span<const float> centroids,
                             uint32_t dim, std::span<uint32_t> nearest) {
   KORVEL_ASSERT(points.size() == nearest.size() * dim, "one centroid is found for each point");
-  base::ForkJoinPool::shared().parallel_ranges(nearest.size(), 16, [&](size_t begin, size_t end) {
-    std::vector<double> distances(centroids.size() / dim);
-    for (size_t i = begin; i < end; ++i) {
-      squared_distances(points.subspan(i * dim, dim), centroids, distances);
-      double best = std::numeric_limits<double>::infinity();
-      nearest[i] = 0;
-      for (uint32_t centroid = 0; centroid < distances.size(); ++centroid) {
-        if (distances[centroid] < best) {
-          best = distances[centroid];
-          nearest[i] = centroid;
-        }
-      }
-    }
-  });
+  if (nearest.empty()) return;
+  const NearestCentroid index(centroids, dim);
+  base::ForkJoinPool::shared().parallel_ranges(
+      nearest.size(), POINTS_PER_TASK, [&](size_t begin, size_t end) {
+        index.find(points.subspan(begin * dim, (end - begin) * dim),
+                   nearest.subspan(begin, end - begin));
+      });
 }
 
 }  // namespace korvel::vector

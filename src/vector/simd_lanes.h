@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 
 #ifdef __x86_64__
@@ -51,6 +52,12 @@ struct Lanes {
   }
   // a * b + c, rounded once or twice.
   static Floats multiply_add(Floats a, Floats b, Floats c) { return a * b + c; }
+  // Bit i is set where a[i] >= b[i].
+  static uint32_t at_least(Floats a, Floats b) {
+    uint32_t bits = 0;
+    for (size_t i = 0; i < FLOATS; ++i) bits |= static_cast<uint32_t>(a[i] >= b[i]) << i;
+    return bits;
+  }
 };
 
 }  // namespace baseline
@@ -98,6 +105,9 @@ struct Lanes {
     columns[3] = _mm256_cvtps_pd(_mm_movehl_ps(cd_high, ab_high));
   }
   static Floats multiply_add(Floats a, Floats b, Floats c) { return _mm256_fmadd_ps(a, b, c); }
+  static uint32_t at_least(Floats a, Floats b) {
+    return static_cast<uint32_t>(_mm256_movemask_ps(_mm256_cmp_ps(a, b, _CMP_GE_OQ)));
+  }
 };
 
 }  // namespace avx2
@@ -145,6 +155,7 @@ struct Lanes {
     columns[3] = to_doubles(_mm256_shuffle_ps(ab_high, cd_high, 0b11101110));
   }
   static Floats multiply_add(Floats a, Floats b, Floats c) { return _mm512_fmadd_ps(a, b, c); }
+  static uint32_t at_least(Floats a, Floats b) { return _mm512_cmp_ps_mask(a, b, _CMP_GE_OQ); }
 
  private:
   // g++ 12 takes the plain intrinsic for a use of uninitialised memory.
