@@ -17,11 +17,11 @@ namespace korvel::proto {
 
 // A service that is missing answers every method with UNIMPLEMENTED.
 struct Services {
-  std::shared_ptr<DataService> data;
-  std::shared_ptr<QueryExecService> query_exec;
-  std::shared_ptr<AdminService> admin;
-  std::shared_ptr<ModelService> model;
-  std::shared_ptr<NamespaceService> namespaces;
+  std::shared_ptr<DataService> data = nullptr;
+  std::shared_ptr<QueryExecService> query_exec = nullptr;
+  std::shared_ptr<AdminService> admin = nullptr;
+  std::shared_ptr<ModelService> model = nullptr;
+  std::shared_ptr<NamespaceService> namespaces = nullptr;
 };
 
 class RpcServer {

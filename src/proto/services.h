@@ -1,7 +1,7 @@
 // What stands behind each method of the five services. The node implements these classes; the
 // server (rpc_server.h) reads requests, limits them, calls the method and sends what it answers.
 //
-// Threads: every method runs on a thread of the server's pool and may block; any number of calls
+// Threads: every method runs on a thread of the server's pools and may block; any number of calls
 // run at once, on one object. A request belongs to its call, which may take it apart. A status
 // other than OK is the call's answer, sent as it is; what a method throws becomes INTERNAL.
 #pragma once
@@ -107,8 +107,8 @@ class AdminService {
  public:
   virtual ~AdminService() = default;
   virtual admin::v1::ServerStatsResponse server_stats() = 0;
-  // Waits for silent peers no longer than `interval`.
-  virtual admin::v1::ClusterStatsResponse cluster_stats(std::chrono::milliseconds interval) = 0;
+  // Waits for silent nodes no longer than `patience`.
+  virtual admin::v1::ClusterStatsResponse cluster_stats(std::chrono::milliseconds patience) = 0;
 };
 
 class ModelService {

@@ -1,0 +1,127 @@
+#include "proto/rpc_server.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include <grpc/grpc.h>
+#include <grpcpp/resource_quota.h>
+#include <grpcpp/server_builder.h>
+
+#include "base/result.h"
+#include "proto/call_methods.h"
+
+namespace korvel::proto {
+
+namespace {
+
+// Enough that methods never wait for threads: queries wait for other nodes, which in turn ask this
+// one. Services refuse calls long before.
+constexpr size_t CALL_THREADS_MAX = 4096;
+constexpr size_t STREAM_THREADS_MAX = 4096;
+constexpr size_t REPORT_THREADS_MAX = 256;
+
+// Calls that can come in at once before the library has to queue them.
+constexpr size_t ACCEPTING_CALLS = 64;
+
+// What messages on their way may take together. One that is announced larger than the limits of the
+// methods is still collected whole by the library, which ends such calls when this is used up.
+constexpr size_t NETWORK_BYTES_MAX = size_t{2} << 30;
+
+}  // namespace
+
+struct RpcServer::State final : CallRouter {
+  explicit State(Services given) : services(std::move(given)) {}
+
+  std::expected<void, std::string> start_pools();
+  std::expected<void, std::string> listen(const std::string& address);
+  std::expected<void, std::string> serve();
+
+  std::unique_ptr<CallHandler> route(std::string_view path, ServerCall& call) override {
+    return methods.begin(path, call);
+  }
+
+  // In the order in which they need each other.
+  const Services services;
+  HealthService health;
+  StandingCalls reports;
+  CallPools pools;
+  MethodTable methods;
+  std::vector<std::unique_ptr<grpc::ServerCompletionQueue>> queues;
+  std::unique_ptr<grpc::Server> server;
+  int port = 0;
+  std::vector<base::Thread> threads;  // one a queue
+};
+
+std::expected<void, std::string> RpcServer::State::start_pools() {
+  KORVEL_TRY(calls, CallPool::start("rpc-call", CALL_THREADS_MAX));
+  KORVEL_TRY(streams, CallPool::start("rpc-stream", STREAM_THREADS_MAX));
+  KORVEL_TRY(report_pool, CallPool::start("rpc-report", REPORT_THREADS_MAX));
+  pools = {std::move(calls), std::move(streams), std::move(report_pool)};
+  return {};
+}
+
+std::expected<void, std::string> RpcServer::State::listen(const std::string& address) {
+  grpc::ServerBuilder builder;
+  builder.AddListeningPort(address, grpc::InsecureServerCredentials(), &port);
+  // Two nodes on one port would share its connections at random.
+  builder.AddChannelArgument(GRPC_ARG_ALLOW_REUSEPORT, 0);
+  // The limits are those of the methods, which answer with another code than the library.
+  builder.SetMaxReceiveMessageSize(-1);
+  builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_DEFLATE, false);
+  builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_GZIP, false);
+  builder.SetResourceQuota(grpc::ResourceQuota().Resize(NETWORK_BYTES_MAX));
+  builder.RegisterAsyncGenericService(&service_);
+  // One thread can read and write the bytes of thousands of calls; the work is done on the pools.
+  const size_t queue_count = std::clamp<size_t>(base::available_cpus() / 4, 1, 8);
+  while (queues.size() < queue_count) queues.push_back(builder.AddCompletionQueue());
+  server = builder.BuildAndStart();
+  if (server == nullptr) return std::unexpected("cannot listen on " + address);
+  return {};
+}
+
+std::expected<void, std::string> RpcServer::State::serve() {
+  for (const auto& queue : queues) {
+    KORVEL_TRY(thread, base::Thread::start("rpc-queue", [&queue = *queue] {
+                 void* operation = nullptr;
+                 bool ok = false;
+                 while (queue.Next(&operation, &ok))
+                   static_cast<CallOperation*>(operation)->end(ok);
+               }));
+    threads.push_back(std::move(thread));
+    for (size_t i = 0; i < ACCEPTING_CALLS; ++i) ServerCall::accept(*this, *queue);
+  }
+  return {};
+}
+
+std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const std::string& address,
+                                                                        Services services) {
+  std::unique_ptr<RpcServer> server(new RpcServer(std::make_unique<State>(std::move(services))));
+  State& state = *server->state_;
+  KORVEL_TRY_VOID(state.start_pools());
+  bind_methods(state.methods, state.services, state.health, state.reports, state.pools);
+  KORVEL_TRY_VOID(state.listen(address));
+  KORVEL_TRY_VOID(state.serve());
+  return server;
+}
+
+RpcServer::RpcServer(std::unique_ptr<State> state) : state_(std::move(state)) {}
+
+RpcServer::~RpcServer() { shutdown(std::chrono::milliseconds(0)); }
+
+uint16_t RpcServer::port() const { return static_cast<uint16_t>(state_->port); }
+
+void RpcServer::set_serving(bool serving) { state_->health.set_serving(serving); }
+
+void RpcServer::shutdown(std::chrono::milliseconds grace) {
+  const auto server = std::exchange(state_->server, nullptr);
+  if (server == nullptr) return;
+  state_->health.stop();
+  state_->reports.stop();
+  server->Shutdown(std::chrono::system_clock::now() + grace);
+  state_->await_calls();
+  for (const auto& queue : state_->queues) queue->Shutdown();
+  state_->threads.clear();
+}
+
+}  // namespace korvel::proto
