@@ -5,10 +5,10 @@
 
 #include "base/assert.h"
 #include "base/fork_join.h"
+#include "vector/initial_centroids.h"
 #include "vector/nearest_centroid.h"
 #include "vector/vector_candidate.h"
 #include "vector/wide_sums.h"
-#include "vector/xorshift.h"
 
 namespace korvel::vector {
 
@@ -26,13 +26,6 @@ struct Points {
   std::span<const float> operator[](size_t i) const { return values.subspan(i * dim, dim); }
 };
 
-uint64_t splitmix(uint64_t seed) {
-  uint64_t mixed = seed + 0x9E3779B97F4A7C15;
-  mixed = (mixed ^ mixed >> 30) * 0xBF58476D1CE4E5B9;
-  mixed = (mixed ^ mixed >> 27) * 0x94D049BB133111EB;
-  return mixed ^ mixed >> 31;
-}
-
 // Every so many points are looked at, starting with the first.
 std::vector<float> every_nth(const Points& points, size_t stride) {
   std::vector<float> chosen;
@@ -40,54 +33,6 @@ std::vector<float> every_nth(const Points& points, size_t stride) {
   for (size_t i = 0; i < points.size(); i += stride)
     chosen.insert(chosen.end(), points[i].begin(), points[i].end());
   return chosen;
-}
-
-// Squared distances of all points to one centroid.
-void measure(const Points& points, std::span<const float> centroid, std::span<double> distances) {
-  base::ForkJoinPool::shared().parallel_ranges(points.size(), 512, [&](size_t begin, size_t end) {
-    squared_distances(centroid,
-                      points.values.subspan(begin * points.dim, (end - begin) * points.dim),
-                      distances.subspan(begin, end - begin));
-  });
-}
-
-// Picks a point with a chance in proportion to its squared distance from the centroids so far.
-size_t pick(std::span<const double> distances, double target) {
-  for (size_t i = 0; i < distances.size(); ++i) {
-    if (distances[i] > target) return i;
-    target -= distances[i];
-  }
-  return distances.size() - 1;
-}
-
-std::vector<float> initial_centroids(const Points& points, size_t k, uint64_t seed) {
-  std::vector<float> centroids;
-  centroids.reserve(k * points.dim);
-  const auto add = [&](size_t point) {
-    centroids.insert(centroids.end(), points[point].begin(), points[point].end());
-  };
-  Xorshift random(splitmix(seed));
-  size_t latest = random.next() % points.size();
-  add(latest);
-  std::vector<double> nearest(points.size());
-  measure(points, points[latest], nearest);
-  std::vector<double> distances(points.size());
-  while (centroids.size() < k * points.dim) {
-    double total = -0.0;
-    for (const double distance : nearest) total += distance;
-    if (total <= 0) {
-      // Every point lies on a centroid: what is missing are copies of the first.
-      add(0);
-      continue;
-    }
-    latest = pick(nearest, Xorshift::fraction(random.next()) * total);
-    add(latest);
-    measure(points, points[latest], distances);
-    for (size_t i = 0; i < nearest.size(); ++i) {
-      if (distances[i] < nearest[i]) nearest[i] = distances[i];
-    }
-  }
-  return centroids;
 }
 
 // The points of each centroid, in their order.
@@ -172,8 +117,10 @@ std::vector<float> kmeans::train(std::span<const float> points, uint32_t dim, ui
     sample.values = chosen;
   }
 
-  std::vector<float> centroids =
-      initial_centroids(sample, std::min<uint64_t>(k, sample.size()), seed);
+  std::vector<float> centroids;
+  for (const uint32_t point :
+       choose_initial_centroids(sample.values, dim, std::min<uint64_t>(k, sample.size()), seed))
+    centroids.insert(centroids.end(), sample[point].begin(), sample[point].end());
   std::vector<uint32_t> assigned(sample.size(), UNASSIGNED);
   std::vector<uint32_t> nearest(sample.size());
   for (uint64_t i = 0; i < config.iterations; ++i) {

@@ -1,0 +1,171 @@
+#include "vector/initial_centroids.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "base/fork_join.h"
+#include "vector/wide_sums.h"
+#include "vector/xorshift.h"
+
+namespace korvel::vector {
+
+namespace {
+
+// A point is kept once more in eight bits a component, a quarter of its size: reading all points
+// for each new centroid is what takes the time. The coded point lies within `error` of the real
+// one, so the distance of two coded points tells which real ones can't be near.
+struct CodedPoint {
+  double scale;    // of the codes
+  double squares;  // of the coded point's components
+  double error;
+  double reach;  // distance to the nearest centroid, and `error`
+};
+
+}  // namespace
+
+}  // namespace korvel::vector
+
+#define KORVEL_SIMD_LOOPS "vector/initial_centroids_loops.h"
+#include "vector/simd_variants.h"
+
+namespace korvel::vector {
+
+namespace {
+
+constexpr size_t POINTS_PER_TASK = 1024;
+constexpr size_t MEASURED_TOGETHER = 64;
+constexpr size_t MAX_CODED_DIM = size_t{1} << 17;  // products of longer codes might overflow
+
+class Spread {
+ public:
+  Spread(std::span<const float> points, size_t dim)
+      : values_(points),
+        dim_(dim),
+        codes_(points.size()),
+        points_(points.size() / dim),
+        distances_(points.size() / dim) {
+    for_ranges([&](size_t begin, size_t end) {
+      for (size_t i = begin; i < end; ++i) encode(i);
+    });
+  }
+
+  // Squared, from each point to its nearest centroid.
+  std::span<const double> distances() const { return distances_; }
+
+  void add_centroid(size_t centroid) {
+    const std::vector<int16_t> centre(codes_.begin() + centroid * dim_,
+                                      codes_.begin() + (centroid + 1) * dim_);
+    for_ranges([&](size_t begin, size_t end) {
+      std::vector<uint32_t> nearer(end - begin);
+      nearer.resize(KORVEL_SIMD_CALL(list_nearer(codes_.data() + begin * dim_,
+                                                 points_.data() + begin, end - begin, dim_,
+                                                 centre.data(), points_[centroid], nearer.data())));
+      measure(begin, nearer, centroid);
+    });
+    has_centroid_ = true;
+  }
+
+ private:
+  template <typename Task>
+  void for_ranges(const Task& task) {
+    base::ForkJoinPool::shared().parallel_ranges(points_.size(), POINTS_PER_TASK, task);
+  }
+
+  std::span<const float> values(size_t point) const { return values_.subspan(point * dim_, dim_); }
+
+  void encode(size_t point) {
+    int8_t* const codes = codes_.data() + point * dim_;
+    float largest = 0;
+    bool is_finite = dim_ <= MAX_CODED_DIM;
+    for (const float value : values(point)) {
+      is_finite &= std::isfinite(value);
+      largest = std::max(largest, std::abs(value));
+    }
+    CodedPoint& coded = points_[point];
+    coded = {
+        .scale = 0, .squares = 0, .error = std::numeric_limits<double>::infinity(), .reach = 0};
+    if (is_finite) {
+      coded.scale = double{largest} / 127;
+      const double factor = largest > 0 ? 127 / double{largest} : 0;
+      double squares = 0;
+      double errors = 0;
+      for (size_t i = 0; i < dim_; ++i) {
+        const double value = values(point)[i];
+        codes[i] = static_cast<int8_t>(std::lrint(value * factor));
+        const double difference = value - codes[i] * coded.scale;
+        squares += static_cast<double>(codes[i] * codes[i]);
+        errors += difference * difference;
+      }
+      coded.squares = squares * coded.scale * coded.scale;
+      coded.error = std::sqrt(errors) * (1 + 1e-9) + std::sqrt(coded.squares) * 1e-12;
+    }
+    coded.reach = std::numeric_limits<double>::infinity();
+  }
+
+  // Measures the distances of some points behind `begin` to a new centroid.
+  void measure(size_t begin, std::span<const uint32_t> some, size_t centroid) {
+    std::vector<float> rows;
+    std::array<double, MEASURED_TOGETHER> found;
+    for (size_t first = 0; first < some.size(); first += MEASURED_TOGETHER) {
+      const auto chunk = some.subspan(first, std::min(MEASURED_TOGETHER, some.size() - first));
+      rows.clear();
+      for (const uint32_t i : chunk)
+        rows.insert(rows.end(), values(begin + i).begin(), values(begin + i).end());
+      squared_distances(values(centroid), rows, std::span(found).first(chunk.size()));
+      for (size_t i = 0; i < chunk.size(); ++i) {
+        const size_t point = begin + chunk[i];
+        if (has_centroid_ && !(found[i] < distances_[point])) continue;
+        distances_[point] = found[i];
+        points_[point].reach = std::sqrt(found[i]) * (1 + 1e-9) + points_[point].error;
+      }
+    }
+  }
+
+  std::span<const float> values_;
+  size_t dim_;
+  std::vector<int8_t> codes_;
+  std::vector<CodedPoint> points_;
+  std::vector<double> distances_;
+  bool has_centroid_ = false;
+};
+
+uint64_t splitmix(uint64_t seed) {
+  uint64_t mixed = seed + 0x9E3779B97F4A7C15;
+  mixed = (mixed ^ mixed >> 30) * 0xBF58476D1CE4E5B9;
+  mixed = (mixed ^ mixed >> 27) * 0x94D049BB133111EB;
+  return mixed ^ mixed >> 31;
+}
+
+size_t pick(std::span<const double> distances, double target) {
+  for (size_t i = 0; i < distances.size(); ++i) {
+    if (distances[i] > target) return i;
+    target -= distances[i];
+  }
+  return distances.size() - 1;
+}
+
+}  // namespace
+
+std::vector<uint32_t> choose_initial_centroids(std::span<const float> points, uint32_t dim,
+                                               size_t count, uint64_t seed) {
+  Spread spread(points, dim);
+  Xorshift random(splitmix(seed));
+  std::vector<uint32_t> chosen = {static_cast<uint32_t>(random.next() % spread.distances().size())};
+  while (chosen.size() < count) {
+    spread.add_centroid(chosen.back());
+    double total = -0.0;
+    for (const double distance : spread.distances()) total += distance;
+    if (total <= 0) {
+      // Every point lies on a centroid: what is missing are copies of the first.
+      chosen.resize(count, 0);
+      break;
+    }
+    const double target = Xorshift::fraction(random.next()) * total;
+    chosen.push_back(static_cast<uint32_t>(pick(spread.distances(), target)));
+  }
+  return chosen;
+}
+
+}  // namespace korvel::vector

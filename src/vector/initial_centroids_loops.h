@@ -1,0 +1,20 @@
+// The loops behind vector/initial_centroids.h.
+
+// Lists the points that may lie nearer to `centre` than to the centroids so far.
+size_t list_nearer(const int8_t* codes, const CodedPoint* points, size_t count, size_t dim,
+                   const int16_t* centre_codes, const CodedPoint& centre, uint32_t* nearer) {
+  size_t listed = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const int8_t* const code = codes + i * dim;
+    int32_t product = 0;
+    for (size_t j = 0; j < dim; ++j) product += static_cast<int16_t>(code[j]) * centre_codes[j];
+    const double squares = points[i].squares + centre.squares;
+    const double squared_distance =
+        squares - 2 * points[i].scale * centre.scale * product - squares * 1e-14;
+    const double reach = points[i].reach + centre.error;
+    // Written so that what is not a number is listed.
+    nearer[listed] = static_cast<uint32_t>(i);
+    listed += !(squared_distance >= reach * reach);
+  }
+  return listed;
+}
