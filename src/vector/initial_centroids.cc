@@ -78,22 +78,22 @@ class Spread {
   void encode(size_t point) {
     int8_t* const codes = codes_.data() + point * dim_;
     float largest = 0;
-    bool is_finite = dim_ <= MAX_CODED_DIM;
+    float nothing = 0;  // unless a value is infinite or not a number
     for (const float value : values(point)) {
-      is_finite &= std::isfinite(value);
+      nothing += value * 0;
       largest = std::max(largest, std::abs(value));
     }
     CodedPoint& coded = points_[point];
     coded = {
         .scale = 0, .squares = 0, .error = std::numeric_limits<double>::infinity(), .reach = 0};
-    if (is_finite) {
+    if (nothing == 0 && dim_ <= MAX_CODED_DIM) {
       coded.scale = double{largest} / 127;
       const double factor = largest > 0 ? 127 / double{largest} : 0;
       double squares = 0;
       double errors = 0;
       for (size_t i = 0; i < dim_; ++i) {
         const double value = values(point)[i];
-        codes[i] = static_cast<int8_t>(std::lrint(value * factor));
+        codes[i] = static_cast<int8_t>(value * factor + std::copysign(0.5, value));
         const double difference = value - codes[i] * coded.scale;
         squares += static_cast<double>(codes[i] * codes[i]);
         errors += difference * difference;
