@@ -15,8 +15,8 @@ namespace korvel::proto {
 
 namespace {
 
-// Protobuf writes a line to the standard error for every string that isn't UTF-8: whoever sends
-// such messages would fill the node's log.
+// Protobuf writes a line to the standard error for every string that isn't UTF-8, read or written.
+// Whoever sends such messages would fill the node's log.
 void quiet_protobuf() {
   static const auto previous = google::protobuf::SetLogHandler(
       [](google::protobuf::LogLevel level, const char*, int, const std::string& message) {
@@ -56,6 +56,7 @@ grpc::Status decode(const grpc::ByteBuffer& bytes, google::protobuf::Message& me
 }
 
 grpc::ByteBuffer encode(const google::protobuf::Message& message) {
+  quiet_protobuf();
   const size_t length = message.ByteSizeLong();
   if (length > static_cast<size_t>(std::numeric_limits<int>::max())) return {};
   const grpc::Slice slice(length);
