@@ -1,13 +1,18 @@
 #include "proto/rpc_server.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 #include <vector>
 
 #include <grpc/grpc.h>
 #include <grpcpp/resource_quota.h>
 #include <grpcpp/server_builder.h>
+#include <netdb.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
+#include "base/file.h"
 #include "base/result.h"
 #include "proto/call_methods.h"
 
@@ -24,9 +29,36 @@ constexpr size_t REPORT_THREADS_MAX = 256;
 // Calls that can come in at once before the library has to queue them.
 constexpr size_t ACCEPTING_CALLS = 64;
 
-// What messages on their way may take together. One that is announced larger than the limits of the
-// methods is still collected whole by the library, which ends such calls when this is used up.
-constexpr size_t NETWORK_BYTES_MAX = size_t{2} << 30;
+// What received bytes may take before they are decoded: 32 of the largest messages. The library
+// collects a message whole before its size can be checked, whatever it announces. Once this is used
+// up it ends calls at random, which their clients see as RESOURCE_EXHAUSTED, until the rest fits;
+// the peak measured is a tenth above.
+constexpr size_t RECEIVED_BYTES_MAX = size_t{1} << 30;
+
+// The library keeps to itself why it can't listen: find out by trying the same.
+std::string bind_failure(const std::string& address) {
+  const size_t colon = address.rfind(':');
+  if (address.starts_with("unix") || colon == std::string::npos) return "the address is refused";
+  std::string host = address.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+
+  addrinfo hints{};
+  hints.ai_flags = AI_PASSIVE;
+  hints.ai_socktype = SOCK_STREAM;
+  addrinfo* found = nullptr;
+  if (const int code = getaddrinfo(host.c_str(), address.c_str() + colon + 1, &hints, &found);
+      code != 0)
+    return gai_strerror(code);
+  std::string reason = "the address is refused";
+  for (const addrinfo* each = found; each != nullptr; each = each->ai_next) {
+    const int socket = ::socket(each->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (socket < 0 || bind(socket, each->ai_addr, each->ai_addrlen) != 0)
+      reason = base::IoError{errno}.message();
+    if (socket >= 0) close(socket);
+  }
+  freeaddrinfo(found);
+  return reason;
+}
 
 }  // namespace
 
@@ -70,13 +102,14 @@ std::expected<void, std::string> RpcServer::State::listen(const std::string& add
   builder.SetMaxReceiveMessageSize(-1);
   builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_DEFLATE, false);
   builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_GZIP, false);
-  builder.SetResourceQuota(grpc::ResourceQuota().Resize(NETWORK_BYTES_MAX));
+  builder.SetResourceQuota(grpc::ResourceQuota().Resize(RECEIVED_BYTES_MAX));
   builder.RegisterAsyncGenericService(&service_);
   // One thread can read and write the bytes of thousands of calls; the work is done on the pools.
   const size_t queue_count = std::clamp<size_t>(base::available_cpus() / 4, 1, 8);
   while (queues.size() < queue_count) queues.push_back(builder.AddCompletionQueue());
   server = builder.BuildAndStart();
-  if (server == nullptr) return std::unexpected("cannot listen on " + address);
+  if (server == nullptr)
+    return std::unexpected("cannot listen on " + address + ": " + bind_failure(address));
   return {};
 }
 

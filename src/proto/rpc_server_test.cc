@@ -206,6 +206,8 @@ struct TestQueryExec final : QueryExecService {
 
 struct TestAdmin final : AdminService {
   admin::v1::ServerStatsResponse server_stats() override {
+    const std::lock_guard lock(mutex);
+    reports_at.push_back(std::chrono::steady_clock::now());
     return sample<admin::v1::ServerStatsResponse>();
   }
   admin::v1::ClusterStatsResponse cluster_stats(milliseconds patience) override {
@@ -213,6 +215,9 @@ struct TestAdmin final : AdminService {
     response.set_wall_ms(static_cast<uint64_t>(patience.count()));
     return response;
   }
+
+  std::mutex mutex;
+  std::vector<std::chrono::steady_clock::time_point> reports_at;
 };
 
 struct TestModel final : ModelService {
@@ -255,6 +260,14 @@ std::unique_ptr<RpcServer> started(const std::string& address, Services services
   return std::move(*server);
 }
 
+// Bytes that need not be a message. `bytes` outlives the buffer.
+grpc::ByteBuffer buffer_of(std::initializer_list<std::string_view> bytes) {
+  std::vector<grpc::Slice> slices;
+  for (const std::string_view part : bytes)
+    slices.emplace_back(part.data(), part.size(), grpc::Slice::STATIC_SLICE);
+  return {slices.data(), slices.size()};
+}
+
 class RpcServerTest : public testing::Test {
  protected:
   struct Answer {
@@ -264,6 +277,13 @@ class RpcServerTest : public testing::Test {
 
   // A call with messages of any bytes.
   Answer call_raw(const std::string& path, const std::vector<std::string>& messages) {
+    std::vector<grpc::ByteBuffer> buffers;
+    for (const std::string& message : messages) buffers.push_back(buffer_of({message}));
+    return call_buffers(path, buffers, 100);
+  }
+  // Gives up after `answers_max` responses.
+  Answer call_buffers(const std::string& path, const std::vector<grpc::ByteBuffer>& messages,
+                      int answers_max) {
     grpc::GenericStub stub(channel);
     grpc::CompletionQueue queue;
     grpc::ClientContext context;
@@ -275,16 +295,17 @@ class RpcServerTest : public testing::Test {
     const auto call = stub.PrepareCall(&context, path, &queue);
     call->StartCall(nullptr);
     bool open = done();
-    for (const std::string& message : messages) {
+    for (const grpc::ByteBuffer& message : messages) {
       if (!open) break;
-      const grpc::Slice slice(message);
-      call->Write(grpc::ByteBuffer(&slice, 1), nullptr);
+      call->Write(message, nullptr);
       open = done();
     }
     call->WritesDone(nullptr);
     done();
     grpc::ByteBuffer response;
-    for (call->Read(&response, nullptr); done(); call->Read(&response, nullptr)) ++answer.messages;
+    for (call->Read(&response, nullptr); done(); call->Read(&response, nullptr)) {
+      if (++answer.messages == answers_max) context.TryCancel();
+    }
     call->Finish(&answer.status, nullptr);
     done();
     return answer;
@@ -299,9 +320,10 @@ class RpcServerTest : public testing::Test {
   }
 
   const std::shared_ptr<TestData> data = std::make_shared<TestData>();
-  const std::unique_ptr<RpcServer> server = started(
-      "127.0.0.1:0", {data, std::make_shared<TestQueryExec>(), std::make_shared<TestAdmin>(),
-                      std::make_shared<TestModel>(), std::make_shared<TestNamespaces>()});
+  const std::shared_ptr<TestAdmin> statistics = std::make_shared<TestAdmin>();
+  const std::unique_ptr<RpcServer> server =
+      started("127.0.0.1:0", {data, std::make_shared<TestQueryExec>(), statistics,
+                              std::make_shared<TestModel>(), std::make_shared<TestNamespaces>()});
   const std::shared_ptr<grpc::Channel> channel = connect(*server);
 };
 
@@ -376,6 +398,396 @@ TEST_F(RpcServerTest, AnswersEveryMethod) {
   expect_unary(namespace_stub, &Namespaces::BranchNamespace);
   expect_unary(namespace_stub, &Namespaces::SetRetention);
   expect_unary(namespace_stub, &Namespaces::GetNamespaceStats);
+}
+
+TEST_F(RpcServerTest, PassesStatusesOnAndTurnsExceptionsIntoOnes) {
+  v1::Overloaded overloaded;
+  overloaded.set_resource("engine");
+  overloaded.set_retry_after_ms(50);
+  data->on_write = [&](auto&, auto&) { return overloaded_status("try later", overloaded); };
+  Status status = write();
+  EXPECT_EQ(status.error_code(), StatusCode::UNAVAILABLE);
+  EXPECT_EQ(status.error_message(), "try later");
+  const auto detail = overloaded_detail(status);
+  ASSERT_TRUE(detail);
+  EXPECT_EQ(detail->resource(), "engine");
+  EXPECT_EQ(detail->retry_after_ms(), 50U);
+
+  data->on_write = [](auto&, auto&) {
+    return Status(StatusCode::NOT_FOUND, std::string(1 << 20, 'x'));
+  };
+  EXPECT_EQ(write().error_code(), StatusCode::NOT_FOUND);
+
+  data->on_write = [](auto&, auto&) -> Status { throw std::runtime_error("out of ideas"); };
+  status = write();
+  EXPECT_EQ(status.error_code(), StatusCode::INTERNAL);
+  EXPECT_EQ(status.error_message(), "out of ideas");
+
+  // What a stream sent before its method failed arrives, and its end isn't a good one.
+  data->on_export = [](ResponseStream<v1::ExportResponse>& pages) -> Status {
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(pages.send(sample<v1::ExportResponse>()));
+    throw 1;
+  };
+  const Answer answer = call_raw("/korvel.v1.DataService/Export", {""});
+  EXPECT_EQ(answer.messages, 20);
+  EXPECT_EQ(answer.status.error_code(), StatusCode::INTERNAL);
+}
+
+TEST_F(RpcServerTest, RefusesUnknownPaths) {
+  for (const char* path :
+       {"/korvel.v1.DataService/write", "/korvel.v1.DataService/Write/",
+        "/korvel.v1.DataService/Wri", "/korvel.v1.DataService/CreateNamespace",
+        "/korvel.v1.DataService/", "/other.Service/Write", "/korvel.v1.DataService//Write"}) {
+    const Answer answer = call_raw(path, {""});
+    EXPECT_EQ(answer.status.error_code(), StatusCode::UNIMPLEMENTED) << path;
+    EXPECT_EQ(answer.status.error_message(), "") << path;
+  }
+  const std::string request = sample<v1::WriteRequest>().SerializeAsString();
+  EXPECT_TRUE(call_raw("/korvel.v1.DataService/Write?tenant=1", {request}).status.ok());
+
+  const auto empty = started("127.0.0.1:0", {});
+  grpc::ClientContext context;
+  v1::HealthResponse response;
+  const auto stub = v1::DataService::NewStub(connect(*empty));
+  EXPECT_EQ(stub->Health(&context, {}, &response).error_code(), StatusCode::UNIMPLEMENTED);
+}
+
+TEST_F(RpcServerTest, ReadsRequestsByTheRulesOfTheirKind) {
+  const std::string unary = "/korvel.v1.DataService/Write";
+  const std::string client_stream = "/korvel.v1.DataService/WriteStream";
+  const std::string server_stream = "/korvel.v1.DataService/Export";
+  const std::string reports = "/korvel.admin.v1.AdminService/ServerStats";
+  const std::string damaged =
+      "\x0a\x05"
+      "ab";
+
+  for (const std::string& path : {unary, client_stream, server_stream, reports}) {
+    SCOPED_TRACE(path);
+    const Answer answer = call_raw(path, {damaged});
+    EXPECT_EQ(answer.status.error_code(), StatusCode::INTERNAL);
+    EXPECT_TRUE(answer.status.error_message().starts_with("failed to decode Protobuf message: "))
+        << answer.status.error_message();
+    EXPECT_EQ(answer.messages, 0);
+  }
+  for (const std::string& path : {unary, server_stream, reports})
+    EXPECT_EQ(call_raw(path, {}).status.error_code(), StatusCode::INTERNAL) << path;
+  EXPECT_EQ(data->writes, 0);
+
+  // Only the first message counts, but the others must be good too.
+  const std::string request = sample<v1::WriteRequest>().SerializeAsString();
+  EXPECT_TRUE(call_raw(unary, {request, ""}).status.ok());
+  EXPECT_EQ(data->writes, 1);
+  EXPECT_EQ(call_raw(unary, {request, damaged}).status.error_code(), StatusCode::INTERNAL);
+  EXPECT_EQ(data->writes, 1);
+
+  // A stream's messages are taken one by one; none at all is a stream too.
+  const std::string item = sample<v1::WriteStreamRequest>().SerializeAsString();
+  EXPECT_EQ(call_raw(client_stream, {item, damaged, item}).status.error_code(),
+            StatusCode::INTERNAL);
+  EXPECT_EQ(data->messages_taken, 1);
+  EXPECT_TRUE(call_raw(client_stream, {}).status.ok());
+}
+
+TEST_F(RpcServerTest, LimitsRequestsToTheByte) {
+  const struct {
+    std::string path;
+    size_t limit;
+  } cases[] = {
+      {"/korvel.v1.DataService/Health", 32 << 20},
+      {"/korvel.v1.DataService/WriteStream", 32 << 20},
+      {"/korvel.internal.v1.QueryExecService/ResolveStats", 32 << 20},
+      {"/korvel.model.v1.ModelService/Health", 32 << 20},
+      {"/korvel.v1.NamespaceService/ListNamespaces", 32 << 20},
+      {"/korvel.admin.v1.AdminService/ServerStats", 4 << 20},
+  };
+  const std::string content(32 << 20, 'x');
+  for (const auto& [path, limit] : cases) {
+    SCOPED_TRACE(path);
+    // An unknown field of the length that fills the message.
+    const size_t length = limit - 5;
+    std::string field = "\x7a";
+    for (const int shift : {0, 7, 14}) field += static_cast<char>((length >> shift) | 0x80);
+    field += static_cast<char>(length >> 21);
+    const std::string_view filling = std::string_view(content).substr(0, length);
+
+    const Answer taken = call_buffers(path, {buffer_of({field, filling})}, 1);
+    EXPECT_TRUE(taken.messages == 1 || taken.status.error_message() == "another request")
+        << taken.status.error_message();
+    const Answer refused = call_buffers(path, {buffer_of({field, filling, "x"})}, 1);
+    EXPECT_EQ(refused.status.error_code(), StatusCode::OUT_OF_RANGE);
+  }
+}
+
+// A stream of reports has no end: the client leaves after the first.
+TEST_F(RpcServerTest, SendsReportsAtTheirIntervals) {
+  admin::v1::AdminService::Stub stub(channel);
+  for (const auto& [interval_ms, patience_ms] :
+       {std::pair(0U, 2000U), {1U, 250U}, {251U, 251U}, {10'000U, 2000U}}) {
+    grpc::ClientContext context;
+    admin::v1::ClusterStatsRequest request;
+    request.set_interval_ms(interval_ms);
+    const auto reader = stub.ClusterStats(&context, request);
+    admin::v1::ClusterStatsResponse response;
+    ASSERT_TRUE(reader->Read(&response));
+    EXPECT_EQ(response.wall_ms(), patience_ms);
+  }
+
+  grpc::ClientContext context;
+  admin::v1::ServerStatsRequest request;
+  request.set_interval_ms(1);
+  const auto reader = stub.ServerStats(&context, request);
+  admin::v1::ServerStatsResponse response;
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(reader->Read(&response));
+  ASSERT_EQ(statistics->reports_at.size(), 3U);
+  for (int i = 0; i < 2; ++i)
+    EXPECT_GE(statistics->reports_at[i + 1] - statistics->reports_at[i], milliseconds(250));
+}
+
+size_t server_threads() {
+  size_t count = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::ifstream file(thread.path() / "comm");
+    std::string name;
+    std::getline(file, name);
+    count += name.starts_with("rpc-");
+  }
+  return count;
+}
+
+TEST_F(RpcServerTest, HoldsNoThreadForIdleStreamsAndEndsThemWhenItStops) {
+  constexpr int STREAMS = 2000;
+  struct Stream {
+    grpc::ClientContext context;
+    std::unique_ptr<grpc::ClientAsyncReader<admin::v1::ServerStatsResponse>> reader;
+    admin::v1::ServerStatsResponse response;
+    Status status;
+  };
+  admin::v1::AdminService::Stub stub(channel);
+  admin::v1::ServerStatsRequest request;
+  request.set_interval_ms(1'000'000);
+  grpc::CompletionQueue queue;
+  std::vector<Stream> streams(STREAMS);
+  void* tag = nullptr;
+  bool ok = false;
+  const auto all_done = [&] {
+    for (int i = 0; i < STREAMS; ++i) {
+      ASSERT_TRUE(queue.Next(&tag, &ok));
+      ASSERT_TRUE(ok);
+    }
+  };
+  for (Stream& stream : streams)
+    stream.reader = stub.AsyncServerStats(&stream.context, request, &queue, nullptr);
+  all_done();
+  for (Stream& stream : streams) stream.reader->Read(&stream.response, nullptr);
+  all_done();
+  EXPECT_LT(server_threads(), 300U);
+  EXPECT_TRUE(write().ok());
+
+  for (Stream& stream : streams) stream.reader->Finish(&stream.status, nullptr);
+  server->shutdown(std::chrono::hours(1));
+  all_done();
+  for (Stream& stream : streams) ASSERT_EQ(stream.status.error_code(), StatusCode::UNAVAILABLE);
+}
+
+// Sends pages until its client goes, and tells when it has noticed.
+struct EndlessExport {
+  explicit EndlessExport(TestData& data) {
+    data.on_export = [this](ResponseStream<v1::ExportResponse>& pages) {
+      v1::ExportResponse page;
+      page.add_documents()->set_text(std::string(100'000, 'x'));
+      while (pages.send(page)) ++sent;
+      ++ended;
+      ended.notify_all();
+      return Status::OK;
+    };
+  }
+  void await_ended(int count) const {
+    for (int now = ended; now < count; now = ended) ended.wait(now);
+  }
+  std::atomic<int> sent = 0;
+  std::atomic<int> ended = 0;
+};
+
+TEST_F(RpcServerTest, SlowReadersStopTheirProducersOnly) {
+  constexpr int READERS = 50;
+  EndlessExport exports(*data);
+  const auto stub = data_stub();
+  std::vector<grpc::ClientContext> contexts(READERS);
+  std::vector<std::unique_ptr<grpc::ClientReader<v1::ExportResponse>>> readers;
+  v1::ExportResponse page;
+  for (grpc::ClientContext& context : contexts) {
+    readers.push_back(stub->Export(&context, {}));
+    ASSERT_TRUE(readers.back()->Read(&page));
+  }
+  for (int i = 0; i < 100; ++i) ASSERT_TRUE(write().ok());
+  // What waits on the way to a reader is bounded.
+  EXPECT_LT(exports.sent, READERS * 20);
+  EXPECT_EQ(exports.ended, 0);
+
+  for (grpc::ClientContext& context : contexts) context.TryCancel();
+  exports.await_ended(READERS);
+}
+
+// As nodes do that ask each other: each call holds a thread until the next one has been answered.
+TEST_F(RpcServerTest, MethodsMayCallTheServerThatRunsThem) {
+  constexpr uint32_t DEPTH = 200;
+  const auto stub = data_stub();
+  data->on_write = [&](v1::WriteRequest& request, v1::WriteResponse& response) {
+    const auto depth = static_cast<uint32_t>(request.documents_size());
+    if (depth == DEPTH) return Status::OK;
+    request.add_documents();
+    grpc::ClientContext context;
+    const Status status = stub->Write(&context, request, &response);
+    response.set_documents_written(response.documents_written() + 1);
+    return status;
+  };
+  grpc::ClientContext context;
+  v1::WriteResponse response;
+  EXPECT_TRUE(stub->Write(&context, {}, &response).ok());
+  EXPECT_EQ(response.documents_written(), DEPTH);
+}
+
+TEST_F(RpcServerTest, ListensOnItsAddressAlone) {
+  const std::string address = "127.0.0.1:" + std::to_string(server->port());
+  const auto second = RpcServer::start(address, {});
+  ASSERT_FALSE(second);
+  EXPECT_EQ(second.error(),
+            "cannot listen on " + address + ": Address already in use (os error 98)");
+  EXPECT_FALSE(RpcServer::start("no-such-host.invalid:1", {}));
+
+  const base::TempDir folder;
+  const std::string socket = "unix:" + folder.path() + "/node.sock";
+  const auto local = started(socket, {.data = data});
+  const auto ipv6 = started("[::1]:0", {.data = data});
+  for (const std::string& target : {socket, "[::1]:" + std::to_string(ipv6->port())}) {
+    grpc::ClientContext context;
+    v1::HealthResponse response;
+    const auto stub = v1::DataService::NewStub(connect(target));
+    EXPECT_TRUE(stub->Health(&context, {}, &response).ok()) << target;
+  }
+}
+
+TEST_F(RpcServerTest, TellsItsHealth) {
+  using Health = grpc::health::v1::Health;
+  using Response = grpc::health::v1::HealthCheckResponse;
+  const auto stub = Health::NewStub(channel);
+  grpc::health::v1::HealthCheckRequest node;
+  grpc::health::v1::HealthCheckRequest other;
+  other.set_service("korvel.v1.DataService");
+  const auto check = [&](const auto& request, Response& response) {
+    grpc::ClientContext context;
+    return stub->Check(&context, request, &response).error_code();
+  };
+
+  Response response;
+  grpc::ClientContext context;
+  const auto watch = stub->Watch(&context, node);
+  ASSERT_TRUE(watch->Read(&response));
+  EXPECT_EQ(response.status(), Response::SERVING);
+  for (const bool serving : {false, true}) {
+    server->set_serving(serving);
+    const auto expected = serving ? Response::SERVING : Response::NOT_SERVING;
+    EXPECT_EQ(check(node, response), StatusCode::OK);
+    EXPECT_EQ(response.status(), expected);
+    ASSERT_TRUE(watch->Read(&response));
+    EXPECT_EQ(response.status(), expected);
+  }
+  EXPECT_EQ(check(other, response), StatusCode::NOT_FOUND);
+  grpc::ClientContext other_context;
+  const auto other_watch = stub->Watch(&other_context, other);
+  ASSERT_TRUE(other_watch->Read(&response));
+  EXPECT_EQ(response.status(), Response::SERVICE_UNKNOWN);
+}
+
+// Clients that leave at any moment, in all kinds of calls, while the server runs and while it
+// stops.
+class Crowd {
+ public:
+  explicit Crowd(const std::shared_ptr<grpc::Channel>& channel, int calls_each) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
+      threads_.emplace_back([this, channel, calls_each, seed] {
+        std::mt19937 random(seed);
+        const auto data = v1::DataService::NewStub(channel);
+        const auto admin = admin::v1::AdminService::NewStub(channel);
+        for (int i = 0; i < calls_each && !stopped_; ++i) {
+          grpc::ClientContext context;
+          context.set_deadline(std::chrono::system_clock::now() +
+                               std::chrono::microseconds(random() % 3000));
+          call(*data, *admin, context, random);
+          ++calls;
+        }
+      });
+    }
+  }
+  void stop() { stopped_ = true; }
+  ~Crowd() {
+    for (std::thread& thread : threads_) thread.join();
+  }
+  std::atomic<int> calls = 0;
+
+ private:
+  static void call(v1::DataService::Stub& data, admin::v1::AdminService::Stub& admin,
+                   grpc::ClientContext& context, std::mt19937& random) {
+    const auto read =
+        [&]<typename Response>(const std::unique_ptr<grpc::ClientReader<Response>>& reader) {
+          Response response;
+          for (auto left = random() % 10; left > 0 && reader->Read(&response); --left) {
+          }
+          context.TryCancel();
+          reader->Finish();
+        };
+    switch (random() % 4) {
+      case 0: {
+        v1::WriteResponse response;
+        data.Write(&context, sample<v1::WriteRequest>(), &response);
+        break;
+      }
+      case 1: {
+        v1::WriteStreamResponse response;
+        const auto writer = data.WriteStream(&context, &response);
+        for (auto left = random() % 10; left > 0; --left)
+          writer->Write(sample<v1::WriteStreamRequest>());
+        if (random() % 2 == 0) context.TryCancel();
+        writer->WritesDone();
+        writer->Finish();
+        break;
+      }
+      case 2:
+        read(data.Export(&context, {}));
+        break;
+      case 3:
+        read(admin.ServerStats(&context, {}));
+        break;
+    }
+  }
+
+  std::atomic<bool> stopped_ = false;
+  std::vector<std::thread> threads_;
+};
+
+TEST_F(RpcServerTest, SurvivesClientsThatLeave) {
+  const EndlessExport exports(*data);
+  { const Crowd crowd(channel, 500); }
+  data->on_export = nullptr;
+  EXPECT_TRUE(write().ok());
+  EXPECT_EQ(
+      call_raw("/korvel.v1.DataService/Export", {sample<v1::ExportRequest>().SerializeAsString()})
+          .messages,
+      3);
+}
+
+TEST_F(RpcServerTest, LeavesNothingBehindWhenItStops) {
+  for (const milliseconds grace : {milliseconds(0), milliseconds(20)}) {
+    const auto busy = started("127.0.0.1:0", {.data = data, .admin = statistics});
+    const EndlessExport exports(*data);
+    Crowd crowd(connect(*busy), 1'000'000);
+    while (crowd.calls < 200) std::this_thread::yield();
+    busy->shutdown(grace);
+    crowd.stop();
+  }
+  EXPECT_TRUE(write().ok());
+  server->shutdown(milliseconds(0));
+  EXPECT_EQ(write().error_code(), StatusCode::UNAVAILABLE);
 }
 
 }  // namespace
