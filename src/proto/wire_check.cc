@@ -1,5 +1,6 @@
 #include "proto/wire_check.h"
 
+#include <algorithm>
 #include <limits>
 #include <mutex>
 #include <shared_mutex>
@@ -142,9 +143,10 @@ class WireChecker {
         summary_.has_unknown_fields = true;
         if (!skip_field(number, type, budget)) return false;
       } else if (const FieldRule& rule = rules.fields[number]; !check_field(rule, type, budget)) {
-        if (!rules.is_map_entry)
-          path_ +=
-              fmt::format("{}.{}: ", rule.field->containing_type()->name(), rule.field->name());
+        if (!rules.is_map_entry) {
+          const Descriptor& message = *rule.field->containing_type();
+          path_ += fmt::format("{}.{}: ", message.name(), rule.field->name());
+        }
         return false;
       }
     }
