@@ -2,6 +2,7 @@
 // the service is done with the one before it, so that a client sends no faster than the node works.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "proto/message_codec.h"
@@ -33,7 +34,7 @@ class ClientStreamCall final : public CallHandler {
     const bool at_end = !message_.Valid();
     grpc::ByteBuffer answer;
     const grpc::Status status = run_service([&] {
-      if (sink_ == nullptr) sink_ = (service_.*method_)();
+      if (sink_ == nullptr) sink_ = std::invoke(method_, service_);
       return at_end ? end(answer) : take_message();
     });
     if (status.ok() && !at_end) return call_.read();

@@ -244,14 +244,15 @@ struct TestModel final : ModelService {
   }
 };
 
-std::shared_ptr<grpc::Channel> connect(const std::string& address) {
-  grpc::ChannelArguments arguments;
+std::shared_ptr<grpc::Channel> connect(const std::string& address,
+                                       grpc::ChannelArguments arguments = {}) {
   arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
   return grpc::CreateCustomChannel(address, grpc::InsecureChannelCredentials(), arguments);
 }
 
-std::shared_ptr<grpc::Channel> connect(const RpcServer& server) {
-  return connect("127.0.0.1:" + std::to_string(server.port()));
+std::shared_ptr<grpc::Channel> connect(const RpcServer& server,
+                                       const grpc::ChannelArguments& arguments = {}) {
+  return connect("127.0.0.1:" + std::to_string(server.port()), arguments);
 }
 
 std::unique_ptr<RpcServer> started(const std::string& address, Services services) {
@@ -611,7 +612,10 @@ struct EndlessExport {
 TEST_F(RpcServerTest, SlowReadersStopTheirProducersOnly) {
   constexpr int READERS = 50;
   EndlessExport exports(*data);
-  const auto stub = data_stub();
+  // A client that doesn't take megabytes ahead of its readers.
+  grpc::ChannelArguments arguments;
+  arguments.SetInt(GRPC_ARG_HTTP2_BDP_PROBE, 0);
+  const auto stub = v1::DataService::NewStub(connect(*server, arguments));
   std::vector<grpc::ClientContext> contexts(READERS);
   std::vector<std::unique_ptr<grpc::ClientReader<v1::ExportResponse>>> readers;
   v1::ExportResponse page;

@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -44,7 +45,7 @@ class StreamingCall : public SingleRequestCall {
 };
 
 template <typename Service, typename Request, typename Response>
-class ServerStreamCall final : public StreamingCall, private ResponseStream<Response> {
+class ServerStreamCall final : public StreamingCall, public ResponseStream<Response> {
  public:
   using Method = grpc::Status (Service::*)(Request&, ResponseStream<Response>&);
 
@@ -58,7 +59,7 @@ class ServerStreamCall final : public StreamingCall, private ResponseStream<Resp
       Request request;
       if (grpc::Status decoded = decode(bytes, request); !decoded.ok()) return decoded;
       bytes.Clear();
-      return (service_.*method_)(request, *this);
+      return std::invoke(method_, service_, request, *this);
     }));
   }
 

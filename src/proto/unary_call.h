@@ -1,6 +1,7 @@
 // A call of a method that answers one request with one response.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "proto/single_request_call.h"
@@ -23,7 +24,7 @@ class UnaryCall final : public SingleRequestCall {
       if (grpc::Status decoded = decode(bytes, request); !decoded.ok()) return decoded;
       bytes.Clear();
       Response response;
-      grpc::Status done = (service_.*method_)(request, response);
+      grpc::Status done = std::invoke(method_, service_, request, response);
       if (done.ok()) answer = encode(response);
       return done;
     });
