@@ -8,8 +8,10 @@
 
 #include "base/result.h"
 #include "storage/document_value.h"
+#include "storage/metadata_keys.h"
 #include "storage/pass_lane.h"
 #include "storage/segment_keys.h"
+#include "storage/segment_markers.h"
 #include "storage/structure_value.h"
 
 namespace korvel::storage {
@@ -44,6 +46,9 @@ class SegmentReads {
     if (has_key_filter) {
       KORVEL_TRY_ASSIGN(base.key_filter, decode_primary_key_filter(value_));
     }
+    KORVEL_TRY(has_text_marker, find(families_.m_meta, keys::text_elided_key(ref_)));
+    base.text_elided = has_text_marker && writer::is_text_elided(value_);
+    KORVEL_TRY_ASSIGN(base.has_field_bitmaps, find(families_.f_bit, segment_.bytes()));
     KORVEL_TRY_VOID(txn_.rollback());
 
     const auto identities = base.docs.identities();

@@ -28,7 +28,9 @@ struct SegmentBase {
   index::SectionStats sections;
   std::optional<TermFilter> term_filter;
   std::optional<PrimaryKeyFilter> key_filter;
-  bool identities_sorted = true;  // strictly ascending in docno order
+  bool identities_sorted = true;   // strictly ascending in docno order
+  bool text_elided = false;        // the stored documents have no text
+  bool has_field_bitmaps = false;  // without them no filter by field can be answered
 
   uint32_t doc_count() const { return static_cast<uint32_t>(docs.size()); }
 

@@ -60,7 +60,7 @@ class Installation {
     // Nothing tells whether the records derived from complete lanes were written as well.
     KORVEL_TRY_VOID(write_entries(!lanes_are_complete));
     if (!lanes_are_complete && options.verify) KORVEL_TRY_VOID(verify(result));
-    if (!options.text_elided) KORVEL_TRY_VOID(remove_text_elided_marker());
+    if (!options.text_elided) KORVEL_TRY_VOID(remove_old_marker());
 
     // A reader that outlived an earlier segment in this slot may have cached that terms are absent.
     db_.evict_segment(segment_);
@@ -177,10 +177,9 @@ class Installation {
   }
 
   // A segment that was purged from this slot may have left its marker.
-  Status remove_text_elided_marker() {
+  Status remove_old_marker() {
     KORVEL_TRY(is_marked, writer::read_text_elided_marker(db_, segment_));
-    if (!is_marked) return {};
-    return db_.remove(db_.cf().m_meta, keys::text_elided_key(segment_));
+    return is_marked ? writer::remove_text_elided_marker(db_, segment_) : Status();
   }
 
   Status verify(MaterializeOutcome& result) {

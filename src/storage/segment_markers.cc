@@ -11,6 +11,16 @@ namespace korvel::storage::writer {
 
 constexpr std::string_view TEXT_ELIDED = "\x01";
 
+namespace {
+
+// Others still read the old marker, and would cache it, until the change is visible to them.
+void forget_marker(StorageDb& db, const SegmentRef& segment) {
+  db.await_visible_commits();
+  db.evict_segment(segment);
+}
+
+}  // namespace
+
 Result<std::optional<BaseDescriptor>> read_base_descriptor(const StorageDb& db,
                                                            const SegmentRef& segment) {
   KORVEL_TRY(value, db.read(db.cf().m_meta, keys::base_descriptor_key(segment)));
@@ -25,13 +35,23 @@ Status write_base_descriptor(StorageDb& db, const SegmentRef& segment,
 }
 
 Status write_text_elided_marker(StorageDb& db, const SegmentRef& segment) {
-  return db.write(db.cf().m_meta, keys::text_elided_key(segment), TEXT_ELIDED);
+  KORVEL_TRY_VOID(db.write(db.cf().m_meta, keys::text_elided_key(segment), TEXT_ELIDED));
+  forget_marker(db, segment);
+  return {};
+}
+
+Status remove_text_elided_marker(StorageDb& db, const SegmentRef& segment) {
+  KORVEL_TRY_VOID(db.remove(db.cf().m_meta, keys::text_elided_key(segment)));
+  forget_marker(db, segment);
+  return {};
 }
 
 Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segment) {
   KORVEL_TRY(value, db.read(db.cf().m_meta, keys::text_elided_key(segment)));
-  return value && value->starts_with(TEXT_ELIDED);
+  return value && is_text_elided(*value);
 }
+
+bool is_text_elided(std::string_view marker) { return marker.starts_with(TEXT_ELIDED); }
 
 Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment) {
   KORVEL_TRY(legacy, scan_meta_prefix(db, keys::REGION_MANIFEST_V1));

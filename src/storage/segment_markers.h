@@ -23,8 +23,13 @@ Result<std::optional<BaseDescriptor>> read_base_descriptor(const StorageDb& db,
 Status write_base_descriptor(StorageDb& db, const SegmentRef& segment,
                              const BaseDescriptor& descriptor);
 
+// The marker is part of the segment's cached base: both make every reader that is opened afterwards
+// look at it again.
 Status write_text_elided_marker(StorageDb& db, const SegmentRef& segment);
+Status remove_text_elided_marker(StorageDb& db, const SegmentRef& segment);
 Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segment);
+// What the marker's value says.
+bool is_text_elided(std::string_view marker);
 
 // Whether a manifest of this node, of the present or of the older form, lists the segment. A
 // manifest that can't be read is an error, for it might.

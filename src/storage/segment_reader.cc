@@ -8,7 +8,6 @@
 #include "storage/field_bitmaps.h"
 #include "storage/primary_key_map.h"
 #include "storage/range_scan.h"
-#include "storage/segment_markers.h"
 #include "storage/structure_value.h"
 
 namespace korvel::storage {
@@ -22,21 +21,19 @@ constexpr uint32_t FIRST_FORMAT_ANALYZER = 4;
 Result<std::unique_ptr<SegmentReader>> SegmentReader::open(StorageDb& db, const SegmentRef& segment,
                                                            std::shared_ptr<TextSource> texts) {
   KORVEL_TRY(base, SegmentBase::open(db, segment));
-  KORVEL_TRY(text_elided, writer::read_text_elided_marker(db, segment));
   return std::unique_ptr<SegmentReader>(
-      new SegmentReader(db, segment, std::move(base), std::move(texts), text_elided));
+      new SegmentReader(db, segment, std::move(base), std::move(texts)));
 }
 
 SegmentReader::SegmentReader(StorageDb& db, const SegmentRef& segment,
                              std::shared_ptr<const SegmentBase> base,
-                             std::shared_ptr<TextSource> texts, bool text_elided)
+                             std::shared_ptr<TextSource> texts)
     : db_(db),
       segment_(segment),
       key_prefix_(segment),
       base_(std::move(base)),
       terms_(db.lane_cache().open(segment)),
-      texts_(std::move(texts)),
-      text_elided_(text_elided) {}
+      texts_(std::move(texts)) {}
 
 Status SegmentReader::read_document(uint32_t docno, std::string& value) const {
   KORVEL_TRY_VOID(db_.engine().get(db_.cf().d_doc, keys::document_key(key_prefix_, docno), value));
@@ -48,7 +45,7 @@ Result<std::optional<index::StoredDocument>> SegmentReader::document(uint32_t do
   std::string value;
   KORVEL_TRY_VOID(read_document(docno, value));
   KORVEL_TRY(document, decode_document(value, base_->summary.format_version));
-  if (text_elided_) {
+  if (text_elided()) {
     KORVEL_TRY(text, elided_text(docno));
     document.text = std::move(text);
   }
@@ -65,7 +62,7 @@ Result<std::optional<index::FieldMap>> SegmentReader::document_fields(uint32_t d
 
 Result<std::optional<std::string>> SegmentReader::document_text(uint32_t docno) const {
   if (docno >= doc_count()) return std::nullopt;
-  if (text_elided_) return elided_text(docno);
+  if (text_elided()) return elided_text(docno);
   std::string value;
   KORVEL_TRY_VOID(read_document(docno, value));
   KORVEL_TRY(document, decode_document_view(value, base_->summary.format_version));
@@ -114,12 +111,16 @@ Result<std::optional<std::vector<uint32_t>>> SegmentReader::lookup_primary_key(
 
 Result<std::optional<Roaring>> SegmentReader::field_bitmap(
     std::span<const FieldValue> values) const {
-  KORVEL_TRY(has_bitmaps, has_field_bitmaps(db_, segment_));
-  if (!has_bitmaps) return std::nullopt;
+  if (!base_->has_field_bitmaps) return std::nullopt;
   std::optional<Roaring> documents;
   for (const auto& [field, value] : values) {
     KORVEL_TRY(bitmap, read_field_bitmap(db_, segment_, field, value));
-    if (!bitmap) return Roaring();
+    if (!bitmap) {
+      // A segment that was purged since it was opened has lost them, which doesn't mean that no
+      // document has the value. The marker is the first to go.
+      KORVEL_TRY(has_bitmaps, has_field_bitmaps(db_, segment_));
+      return has_bitmaps ? std::optional(Roaring()) : std::nullopt;
+    }
     if (!bitmap->isEmpty() && bitmap->maximum() >= doc_count()) {
       return corrupt(BaseLane::FieldBitmaps, "bitmap docno beyond the document count");
     }

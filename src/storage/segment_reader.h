@@ -53,7 +53,7 @@ class SegmentReader final : public index::UnitReader {
   const keys::SegmentPrefix& key_prefix() const { return key_prefix_; }
   const SegmentBase& base() const { return *base_; }
   // The stored documents have no text; it takes a TextSource to get it.
-  bool text_elided() const { return text_elided_; }
+  bool text_elided() const { return base_->text_elided; }
   bool has_text_source() const { return texts_ != nullptr; }
 
   // Documents. None for a docno past the end.
@@ -122,7 +122,7 @@ class SegmentReader final : public index::UnitReader {
   using BoundBlocks = std::shared_ptr<const std::vector<index::BoundBlock>>;
 
   SegmentReader(StorageDb& db, const SegmentRef& segment, std::shared_ptr<const SegmentBase> base,
-                std::shared_ptr<TextSource> texts, bool text_elided);
+                std::shared_ptr<TextSource> texts);
 
   Status read_document(uint32_t docno, std::string& value) const;
   Result<std::string> elided_text(uint32_t docno) const;
@@ -140,7 +140,6 @@ class SegmentReader final : public index::UnitReader {
   const std::shared_ptr<const SegmentBase> base_;
   const std::shared_ptr<SegmentTerms> terms_;
   const std::shared_ptr<TextSource> texts_;
-  const bool text_elided_;
 
   mutable std::mutex failure_mutex_;
   mutable std::optional<index::IndexError> stream_failure_;  // guarded by failure_mutex_

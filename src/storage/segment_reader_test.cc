@@ -11,6 +11,7 @@
 #include "storage/sample_segment.h"
 #include "storage/segment_markers.h"
 #include "storage/segment_walk.h"
+#include "storage/slot_lanes.h"
 
 namespace korvel::storage {
 namespace {
@@ -232,6 +233,10 @@ TEST_F(SegmentReaderTest, FindsDocumentsByKeyAndFieldValue) {
   EXPECT_EQ(docnos({}), std::vector<uint32_t>());
 
   remove(db_->cf().f_bit, keys::segment_prefix(segment_));
+  EXPECT_EQ(this->reader()->field_bitmap(Values{{"shelf", "3"}}).value(), std::nullopt);
+
+  // Purged under a reader that knows of bitmaps.
+  ASSERT_TRUE(purge_slot_lanes(*db_, segment_));
   EXPECT_EQ(reader->field_bitmap(Values{{"shelf", "3"}}).value(), std::nullopt);
 }
 
@@ -292,9 +297,13 @@ class FixedText final : public TextSource {
 };
 
 TEST_F(SegmentReaderTest, TakesElidedTextsFromTheirSource) {
+  EXPECT_FALSE(this->reader()->text_elided());
+  ASSERT_TRUE(writer::write_text_elided_marker(*db_, segment_));
+  EXPECT_TRUE(this->reader()->text_elided());
+  ASSERT_TRUE(writer::remove_text_elided_marker(*db_, segment_));
+  EXPECT_FALSE(this->reader()->text_elided());
   ASSERT_TRUE(writer::write_text_elided_marker(*db_, segment_));
   const auto reader = this->reader();
-  EXPECT_TRUE(reader->text_elided());
   const auto text = reader->document_text(3);
   ASSERT_FALSE(text);
   EXPECT_NE(text.error().as<StorageError::TextElided>(), nullptr);
