@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include "algebra/window_stream.h"
+
 namespace korvel::index {
 
 namespace {
@@ -45,6 +47,9 @@ std::expected<IndexSegment, IndexError> validate_parts(SegmentParts parts) {
       if (!algebra::strictly_ascending(positions)) {
         return malformed(
             fmt::format("term {} positions at docno {} are not ascending", term, docno));
+      }
+      if (positions.front() == algebra::NO_POSITION) {
+        return malformed(fmt::format("term {} has position 0 at docno {}", term, docno));
       }
     }
   }

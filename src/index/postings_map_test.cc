@@ -144,6 +144,7 @@ TEST(ValidateParts, NamesTheFirstViolation) {
       {2, map_of("b", {{0, {}}, {2, {1}}}), "term b names docno 2, past the 2 document(s) present"},
       {2, map_of("b", {{0, {}}, {1, {5, 5}}}), "term b has an empty row at docno 0"},
       {2, map_of("b", {{0, {3}}, {1, {5, 5}}}), "term b positions at docno 1 are not ascending"},
+      {2, map_of("b", {{0, {1}}, {1, {0, 5}}}), "term b has position 0 at docno 1"},
   };
   for (const auto& [structures, postings, message] : cases) {
     SegmentParts parts{
