@@ -5,11 +5,13 @@
 
 #include <benchmark/benchmark.h>
 
+#include "base/hash.h"
 #include "base/temp_dir.h"
 #include "dsl/cqp_parser.h"
 #include "index/index_segment.h"
 #include "planner/sample_documents.h"
 #include "planner/unit_lowering.h"
+#include "storage/metadata_batch.h"
 #include "storage/prepared_base.h"
 #include "storage/segment_install.h"
 #include "storage/segment_reader.h"
@@ -85,6 +87,27 @@ void open_reader(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(SegmentReader::open(*fixture.db, fixture.segment));
 }
 BENCHMARK(open_reader);
+
+// Stores a new manifest of a region with that many segments.
+void checkpoint(benchmark::State& state) {
+  StorageDb& db = *Fixture::get().db;
+  const auto region = static_cast<uint64_t>(state.range());
+  RegionManifest manifest{.namespaces = {{.name = "docs"}}};
+  for (int64_t i = 0; i < state.range(); ++i) {
+    const base::ContentDigest digest = base::blake3(std::to_string(i));
+    manifest.namespaces[0].segments.push_back(
+        {.segment = {"docs", 1, base::load_be64(digest.view().data())}, .base_digest = digest});
+  }
+  manifest.dedup_root = *region_manifest::dedup_root_digest(db, manifest);
+  MetaBatch batch{.manifest = std::pair(region, std::move(manifest))};
+  static uint64_t generation = 0;
+  for (auto _ : state) {
+    batch.manifest->second.checkpoint_generation = ++generation;
+    const Status stored = commit_meta_batch(db, batch);
+    if (!stored) state.SkipWithError(stored.error().message().c_str());
+  }
+}
+BENCHMARK(checkpoint)->Arg(100)->Arg(10'000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void load_base(benchmark::State& state) {
   const Fixture& fixture = Fixture::get();
