@@ -1,8 +1,9 @@
 #include "vector/centroid_model.h"
 
-#include <algorithm>
 #include <utility>
 
+#include "vector/gathered_rows.h"
+#include "vector/score_bounds.h"
 #include "vector/vector_candidate.h"
 #include "vector/wide_sums.h"
 
@@ -27,11 +28,17 @@ std::expected<CentroidModel, VectorError> CentroidModel::train(const VectorSet& 
 std::vector<uint32_t> CentroidModel::nearest_leaves(std::span<const float> query,
                                                     uint64_t most) const {
   if (leaf_count() == 0) return {};
-  std::vector<double> distances(leaf_count());
-  squared_distances(query, levels.back(), distances);
+  std::vector<uint32_t> leaves = shortlist(VectorMetric::Euclidean, query, levels.back(), most);
   BestScores nearest(most);
-  for (uint32_t leaf = 0; leaf < distances.size(); ++leaf) nearest.offer(-distances[leaf], leaf);
-  std::vector<uint32_t> leaves;
+  std::vector<double> distances;
+  for_gathered_rows(levels.back(), dim, leaves,
+                    [&](std::span<const uint32_t> numbers, std::span<const float> centroids) {
+                      distances.resize(numbers.size());
+                      squared_distances(query, centroids, distances);
+                      for (size_t i = 0; i < numbers.size(); ++i)
+                        nearest.offer(-distances[i], numbers[i]);
+                    });
+  leaves.clear();
   for (const BestScores::Entry& entry : std::move(nearest).take()) leaves.push_back(entry.number);
   return leaves;
 }

@@ -1,17 +1,9 @@
 #include "vector/flat_index.h"
 
-#include <algorithm>
-
-#include "base/fork_join.h"
+#include "vector/gathered_rows.h"
+#include "vector/score_bounds.h"
 
 namespace korvel::vector {
-
-namespace {
-
-// A thread gets no fewer values than this to score: less is done before another one has woken up.
-constexpr size_t VALUES_PER_TASK = size_t{1} << 20;
-
-}  // namespace
 
 std::expected<FlatVectorIndex, VectorError> FlatVectorIndex::create(VectorSet records,
                                                                     VectorMetric metric) {
@@ -25,20 +17,25 @@ std::expected<std::vector<VectorCandidate>, VectorError> FlatVectorIndex::search
   const size_t dim = records_.dimension();
   if (query.size() != dim)
     return std::unexpected(VectorError::dimension_mismatch(dim, query.size()));
-  if (k == 0) return std::vector<VectorCandidate>();
+  if (k == 0 || records_.size() == 0) return std::vector<VectorCandidate>();
 
-  std::vector<double> scores(records_.size());
-  base::ForkJoinPool::shared().parallel_ranges(
-      scores.size(), VALUES_PER_TASK / dim + 1, [&](size_t begin, size_t end) {
-        score_all(metric_, query, records_.values().subspan(begin * dim, (end - begin) * dim),
-                  std::span(scores).subspan(begin, end - begin));
-      });
-
+  std::vector<uint32_t> left;
+  if (selector == ScopeSelector::Any) {
+    left = shortlist(metric_, query, records_.values(), k);
+  } else {
+    for (uint32_t i = 0; i < records_.size(); ++i) {
+      if (admits(selector, records_.key(i).scope)) left.push_back(i);
+    }
+  }
   // The records lie in the order that settles equal scores.
   BestScores best(k);
-  for (uint32_t index = 0; index < scores.size(); ++index) {
-    if (admits(selector, records_.key(index).scope)) best.offer(scores[index], index);
-  }
+  std::vector<double> scores;
+  for_gathered_rows(records_.values(), dim, left,
+                    [&](std::span<const uint32_t> numbers, std::span<const float> vectors) {
+                      scores.resize(numbers.size());
+                      score_all(metric_, query, vectors, scores);
+                      for (size_t i = 0; i < numbers.size(); ++i) best.offer(scores[i], numbers[i]);
+                    });
   std::vector<VectorCandidate> hits;
   for (const BestScores::Entry& entry : std::move(best).take())
     hits.push_back({.key = records_.key(entry.number), .score = entry.score()});

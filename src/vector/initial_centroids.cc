@@ -1,11 +1,11 @@
 #include "vector/initial_centroids.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
 
 #include "base/fork_join.h"
+#include "vector/gathered_rows.h"
 #include "vector/wide_sums.h"
 #include "vector/xorshift.h"
 
@@ -35,7 +35,6 @@ namespace korvel::vector {
 namespace {
 
 constexpr size_t POINTS_PER_TASK = 1024;
-constexpr size_t MEASURED_TOGETHER = 64;
 constexpr size_t MAX_CODED_DIM = size_t{1} << 17;  // products of longer codes might overflow
 
 class Spread {
@@ -106,21 +105,19 @@ class Spread {
 
   // Measures the distances of some points behind `begin` to a new centroid.
   void measure(size_t begin, std::span<const uint32_t> some, size_t centroid) {
-    std::vector<float> rows;
-    std::array<double, MEASURED_TOGETHER> found;
-    for (size_t first = 0; first < some.size(); first += MEASURED_TOGETHER) {
-      const auto chunk = some.subspan(first, std::min(MEASURED_TOGETHER, some.size() - first));
-      rows.clear();
-      for (const uint32_t i : chunk)
-        rows.insert(rows.end(), values(begin + i).begin(), values(begin + i).end());
-      squared_distances(values(centroid), rows, std::span(found).first(chunk.size()));
-      for (size_t i = 0; i < chunk.size(); ++i) {
-        const size_t point = begin + chunk[i];
-        if (has_centroid_ && !(found[i] < distances_[point])) continue;
-        distances_[point] = found[i];
-        points_[point].reach = std::sqrt(found[i]) * (1 + 1e-9) + points_[point].error;
-      }
-    }
+    std::vector<double> found;
+    for_gathered_rows(values_.subspan(begin * dim_), dim_, some,
+                      [&](std::span<const uint32_t> numbers, std::span<const float> rows) {
+                        found.resize(numbers.size());
+                        squared_distances(values(centroid), rows, found);
+                        for (size_t i = 0; i < numbers.size(); ++i) {
+                          const size_t point = begin + numbers[i];
+                          if (has_centroid_ && !(found[i] < distances_[point])) continue;
+                          distances_[point] = found[i];
+                          points_[point].reach =
+                              std::sqrt(found[i]) * (1 + 1e-9) + points_[point].error;
+                        }
+                      });
   }
 
   std::span<const float> values_;

@@ -52,6 +52,8 @@ struct Lanes {
   }
   // a * b + c, rounded once or twice.
   static Floats multiply_add(Floats a, Floats b, Floats c) { return a * b + c; }
+  // In any order.
+  static float sum(Floats values) { return (values[0] + values[1]) + (values[2] + values[3]); }
   // Bit i is set where a[i] >= b[i].
   static uint32_t at_least(Floats a, Floats b) {
     uint32_t bits = 0;
@@ -105,6 +107,11 @@ struct Lanes {
     columns[3] = _mm256_cvtps_pd(_mm_movehl_ps(cd_high, ab_high));
   }
   static Floats multiply_add(Floats a, Floats b, Floats c) { return _mm256_fmadd_ps(a, b, c); }
+  static float sum(Floats values) {
+    const __m128 four = _mm256_castps256_ps128(values) + _mm256_extractf128_ps(values, 1);
+    const __m128 two = four + _mm_movehl_ps(four, four);
+    return two[0] + two[1];
+  }
   static uint32_t at_least(Floats a, Floats b) {
     return static_cast<uint32_t>(_mm256_movemask_ps(_mm256_cmp_ps(a, b, _CMP_GE_OQ)));
   }
@@ -155,6 +162,10 @@ struct Lanes {
     columns[3] = to_doubles(_mm256_shuffle_ps(ab_high, cd_high, 0b11101110));
   }
   static Floats multiply_add(Floats a, Floats b, Floats c) { return _mm512_fmadd_ps(a, b, c); }
+  static float sum(Floats values) {
+    return avx2::Lanes::sum(_mm512_maskz_extractf32x8_ps(0xFF, values, 0) +
+                            _mm512_maskz_extractf32x8_ps(0xFF, values, 1));
+  }
   static uint32_t at_least(Floats a, Floats b) { return _mm512_cmp_ps_mask(a, b, _CMP_GE_OQ); }
 
  private:

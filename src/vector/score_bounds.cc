@@ -1,0 +1,138 @@
+#include "vector/score_bounds.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstddef>
+#include <limits>
+#include <numeric>
+
+#include "base/fork_join.h"
+#include "vector/vector_candidate.h"
+
+namespace korvel::vector {
+
+namespace {
+
+// Between which a score lies, or a number that ranks as the score does.
+struct Bounds {
+  float low;
+  float high;
+};
+
+constexpr float INFINITE = std::numeric_limits<float>::infinity();
+
+// Within these, products of squared norms neither overflow nor lose digits.
+constexpr float LEAST_SQUARES = 1e-12F;
+constexpr float MOST_SQUARES = 1e12F;
+
+}  // namespace
+
+}  // namespace korvel::vector
+
+#define KORVEL_SIMD_LOOPS "vector/score_bounds_loops.h"
+#include "vector/simd_variants.h"
+
+namespace korvel::vector {
+
+namespace {
+
+constexpr size_t CHUNK = 256;
+// A thread gets no fewer values than this: less is done before another one has woken up.
+constexpr size_t VALUES_PER_TASK = size_t{1} << 20;
+
+bool are_safe(double squares) { return squares >= LEAST_SQUARES && squares <= MOST_SQUARES; }
+
+// Bounds for at most CHUNK vectors.
+class Bounder {
+ public:
+  Bounder(VectorMetric metric, std::span<const float> query)
+      : metric_(metric),
+        query_(query),
+        // At least four sums run side by side in each vector, so a component's share goes through
+        // no more roundings than these, each off by 2⁻²⁴ of a sum that is at most |q| |v|.
+        error_(static_cast<double>(query.size() / 4 + 32) * 0x1p-24) {
+    for (const double value : query) query_squares_ += value * value;
+  }
+
+  void bound(std::span<const float> rows, std::span<Bounds> bounds) const {
+    const size_t count = bounds.size();
+    std::array<float, CHUNK> sums;
+    if (error_ > 0.01) return give_up(bounds);
+    if (metric_ != VectorMetric::Cosine && metric_ != VectorMetric::Dot) {
+      KORVEL_SIMD_CALL(
+          add_up_distances(query_.data(), rows.data(), query_.size(), count, sums.data()));
+      KORVEL_SIMD_CALL(
+          bound_distances(sums.data(), count, static_cast<float>(1.1 * error_), bounds.data()));
+      return;
+    }
+    if (!are_safe(query_squares_)) return give_up(bounds);
+    std::array<float, CHUNK> squares;
+    KORVEL_SIMD_CALL(add_up_products(query_.data(), rows.data(), query_.size(), count, sums.data(),
+                                     squares.data()));
+    if (metric_ == VectorMetric::Cosine) {
+      // Twice the error of the dot product, that of the vector's squared norm, and a rest for all
+      // products of errors and for rounding the bounds.
+      KORVEL_SIMD_CALL(bound_cosines(sums.data(), squares.data(), count,
+                                     static_cast<float>(4 * error_ * query_squares_),
+                                     bounds.data()));
+      return;
+    }
+    float most = 0;
+    for (const float square : std::span(squares).first(count)) {
+      if (!(square <= MOST_SQUARES)) return give_up(bounds);
+      most = std::max(most, square);
+    }
+    if (!are_safe(most)) return give_up(bounds);
+    KORVEL_SIMD_CALL(bound_dot_products(
+        sums.data(), count, static_cast<float>(1.2 * error_ * std::sqrt(query_squares_ * most)),
+        bounds.data()));
+  }
+
+ private:
+  static void give_up(std::span<Bounds> bounds) {
+    std::ranges::fill(bounds, Bounds{-INFINITE, INFINITE});
+  }
+
+  VectorMetric metric_;
+  std::span<const float> query_;
+  double error_;
+  double query_squares_ = 0;
+};
+
+}  // namespace
+
+std::vector<uint32_t> shortlist(VectorMetric metric, std::span<const float> query,
+                                std::span<const float> stored, uint64_t k) {
+  if (k == 0) return {};
+  const size_t dim = query.size();
+  const size_t count = stored.size() / dim;
+  std::vector<uint32_t> left;
+  if (k >= count / 2) {
+    left.resize(count);
+    std::iota(left.begin(), left.end(), 0);
+    return left;
+  }
+
+  std::vector<Bounds> bounds(count);
+  const Bounder bounder(metric, query);
+  base::ForkJoinPool::shared().parallel_ranges(
+      bounds.size(), VALUES_PER_TASK / dim + 1, [&](size_t begin, size_t end) {
+        for (; begin < end; begin += CHUNK) {
+          const size_t some = std::min(CHUNK, end - begin);
+          bounder.bound(stored.subspan(begin * dim, some * dim),
+                        std::span(bounds).subspan(begin, some));
+        }
+      });
+
+  // At least k vectors reach the k-th highest of the lower bounds.
+  BestScores surest(k);
+  for (uint32_t i = 0; i < bounds.size(); ++i) surest.offer(bounds[i].low, i);
+  const double least = std::move(surest).take().back().score();
+  for (uint32_t i = 0; i < count; ++i) {
+    if (!(bounds[i].high < least)) left.push_back(i);
+  }
+  return left;
+}
+
+}  // namespace korvel::vector
