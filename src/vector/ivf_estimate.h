@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "vector/vector_metric.h"
 
@@ -21,15 +22,21 @@ struct ScoreEstimate {
 // The larger one, and `floor` when `value` is NaN.
 constexpr double at_least(double floor, double value) { return value > floor ? value : floor; }
 
+// Processors and compilers give what is no number any sign, and candidates are ordered by it: here
+// it always has the one that stands last.
+inline double with_known_sign(double score) {
+  return std::isnan(score) ? -std::numeric_limits<double>::quiet_NaN() : score;
+}
+
 // `inner_product` holds the estimate of the inner product and its bound.
 inline ScoreEstimate to_score_space(VectorMetric metric, const ScoreEstimate& inner_product,
                                     double query_norm, double vector_norm) {
   const auto [estimate, bound] = inner_product;
-  if (metric == VectorMetric::Dot) return inner_product;
+  if (metric == VectorMetric::Dot) return {with_known_sign(estimate), bound};
   if (metric == VectorMetric::Cosine) {
     if (query_norm == 0 || vector_norm == 0) return {};
     const double norms = query_norm * vector_norm;
-    return {estimate / norms, bound / norms};
+    return {with_known_sign(estimate / norms), bound / norms};
   }
   const double squares = query_norm * query_norm + vector_norm * vector_norm;
   const double distance = std::sqrt(at_least(0, squares - 2 * estimate));

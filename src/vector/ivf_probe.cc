@@ -1,19 +1,18 @@
 #include "vector/ivf_probe.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
-#include <tuple>
+#include <utility>
 
 #include "base/assert.h"
 #include "base/total_order.h"
-#include "vector/i8_code.h"
+#include "vector/ivf_query.h"
 
 namespace korvel::vector {
 namespace {
 
 // Vectors that are loaded before they are scored together.
-constexpr size_t SCORING_BATCH = 16;
+constexpr size_t SCORING_BATCH = 32;
 
 // `k` and its multipliers come from outside.
 uint64_t saturating_product(uint64_t a, uint64_t b) {
@@ -21,34 +20,45 @@ uint64_t saturating_product(uint64_t a, uint64_t b) {
   return __builtin_mul_overflow(a, b, &product) ? std::numeric_limits<uint64_t>::max() : product;
 }
 
-// A visited leaf that holds vectors, as the query sees it.
-struct ProbedLeaf {
-  std::shared_ptr<const IvfLeaf> leaf;
-  std::vector<float> residual;  // of the query to the centroid
-  double query_dot_centroid;
-};
-
 struct Candidate {
   ScoreEstimate estimate;
-  uint32_t leaf_slot;
-  uint32_t entry_index;
+  IvfPlace place;
   uint32_t record_index;
 };
 
 // Best estimate first, then by record.
-void rank(std::span<Candidate> candidates) {
+void sort_by_estimate(std::span<Candidate> candidates) {
   std::ranges::stable_sort(candidates, {}, [](const Candidate& candidate) {
     return std::pair(~base::total_order_key(candidate.estimate.score), candidate.record_index);
   });
 }
 
-double dot(std::span<const float> a, std::span<const float> b) {
-  double sum = 0;
-  for (size_t i = 0; i < a.size(); ++i) sum += double{a[i]} * b[i];
-  return sum;
+// All candidates by their one-bit codes, the first `head` then by their eight-bit codes.
+std::vector<Candidate> rank_all(const CentroidModel& model, const RabitqSpace& space,
+                                std::span<const float> query, std::span<const ProbedLeaf> leaves,
+                                uint64_t head) {
+  const double query_norm = norm(query);
+  std::vector<LeafQuery> leaf_queries;
+  std::vector<Candidate> candidates;
+  for (uint32_t slot = 0; slot < leaves.size(); ++slot) {
+    const ProbedLeaf& probed = leaves[slot];
+    LeafQuery& leaf_query =
+        leaf_queries.emplace_back(space, query, query_norm, model.leaf_centroid(probed.id));
+    for (uint32_t i = 0; i < probed.candidates(); ++i) {
+      const uint32_t entry = probed.entry_of(i);
+      candidates.push_back({.estimate = leaf_query.one_bit_estimate(*probed.leaf, entry),
+                            .place = {slot, entry},
+                            .record_index = probed.leaf->entries[entry].record_index});
+    }
+  }
+  sort_by_estimate(candidates);
+  for (Candidate& candidate : std::span(candidates).first(head)) {
+    const auto [slot, entry] = candidate.place;
+    candidate.estimate = leaf_queries[slot].eight_bit_estimate(*leaves[slot].leaf, entry);
+  }
+  sort_by_estimate(std::span(candidates).first(head));
+  return candidates;
 }
-
-double norm(std::span<const float> values) { return std::sqrt(dot(values, values)); }
 
 // The k-th best exact score: what a further candidate must be able to reach.
 double kth_score(std::span<const VectorCandidate> hits, uint64_t k) {
@@ -64,14 +74,15 @@ double kth_score(std::span<const VectorCandidate> hits, uint64_t k) {
 
 }  // namespace
 
-IvfProber::IvfProber(CentroidModel model) : model_(std::move(model)), space_(model_) {}
+IvfProber::IvfProber(CentroidModel model)
+    : model_(std::move(model)), space_(model_), rotated_centroids_(model_, space_.rotation) {}
 
 size_t IvfProber::heap_bytes() const {
   constexpr size_t LIST_BYTES = 24;
   size_t bytes = model_.dim * (LIST_BYTES + model_.dim * sizeof(float));
   for (const std::vector<float>& level : model_.levels)
     bytes += LIST_BYTES + level.size() / model_.dim * LIST_BYTES + level.size() * sizeof(float);
-  return bytes;
+  return bytes + rotated_centroids_.heap_bytes();
 }
 
 bool IvfProber::search(std::span<const float> query, uint64_t k, ScopeSelector selector,
@@ -83,81 +94,75 @@ bool IvfProber::search(std::span<const float> query, uint64_t k, ScopeSelector s
   const std::vector<uint32_t> leaf_ids =
       model_.nearest_leaves(query, std::max<uint64_t>(params.nprobe, 1));
   result.leaves_probed = leaf_ids.size();
-
-  const double query_norm = norm(query);
-  std::vector<ProbedLeaf> probed;
-  std::vector<Candidate> candidates;
-  std::vector<float> rotated(query.size());
+  std::vector<ProbedLeaf> leaves;
+  leaves.reserve(leaf_ids.size());
   for (const uint32_t id : leaf_ids) {
     std::shared_ptr<const IvfLeaf> leaf = load_leaf(id);
     if (leaf == nullptr) return false;
     KORVEL_ASSERT(leaf->dim == model_.dim, "a leaf has the dimension of its model");
     if (leaf->size() == 0) continue;
-
-    const std::span<const float> centroid = model_.leaf_centroid(id);
-    std::vector<float> residual(query.size());
-    std::ranges::transform(query, centroid, residual.begin(), std::minus());
-    space_.rotation.apply(residual, rotated);
-    const RotatedQueryResidual rotated_residual{rotated, norm(residual)};
-    const double query_dot_centroid = dot(query, centroid);
-    for (uint32_t i = 0; i < leaf->size(); ++i) {
-      const IvfLeafEntry& entry = leaf->entries[i];
-      if (!admits(selector, entry.key.scope) || (filter && !(*filter)(entry.key.identity)))
-        continue;
-      const RabitqCode code{leaf->rabitq_bits(i), entry.rabitq};
-      candidates.push_back(
-          {.estimate = code.estimate(space_, rotated_residual, query_dot_centroid, query_norm),
-           .leaf_slot = static_cast<uint32_t>(probed.size()),
-           .entry_index = i,
-           .record_index = entry.record_index});
+    ProbedLeaf& probed = leaves.emplace_back(id, std::move(leaf), std::nullopt);
+    if (filter || selector != ScopeSelector::Any) {
+      std::vector<uint32_t>& admitted = probed.admitted.emplace();
+      for (uint32_t i = 0; i < probed.leaf->size(); ++i) {
+        const VectorKey& key = probed.leaf->entries[i].key;
+        if (admits(selector, key.scope) && (!filter || (*filter)(key.identity)))
+          admitted.push_back(i);
+      }
     }
-    probed.push_back({std::move(leaf), std::move(residual), query_dot_centroid});
-  }
-  result.candidates = candidates.size();
-  rank(candidates);
-
-  if (params.i8_multiplier != 0 && !params.bound_refine) {
-    result.i8_rescored =
-        std::min<uint64_t>(saturating_product(k, params.i8_multiplier), candidates.size());
-    const std::span head = std::span(candidates).first(result.i8_rescored);
-    for (Candidate& candidate : head) {
-      const ProbedLeaf& leaf = probed[candidate.leaf_slot];
-      const I8Code code{leaf.leaf->i8_code(candidate.entry_index),
-                        leaf.leaf->entries[candidate.entry_index].i8};
-      candidate.estimate =
-          code.estimate(model_.metric, leaf.residual, leaf.query_dot_centroid, query_norm);
-    }
-    rank(head);
+    result.candidates += probed.candidates();
   }
 
-  std::vector<float> vectors(SCORING_BATCH * query.size());
+  const bool has_eight_bit_stage = params.i8_multiplier != 0 && !params.bound_refine;
+  if (has_eight_bit_stage)
+    result.i8_rescored = std::min(saturating_product(k, params.i8_multiplier), result.candidates);
+  const uint64_t window = std::min(
+      saturating_product(k, std::max<uint64_t>(params.refine_multiplier, 1)), result.candidates);
+
+  std::vector<float> vectors(std::min<size_t>(SCORING_BATCH, window) * query.size());
   std::vector<double> scores(SCORING_BATCH);
-  const auto score_exactly = [&](std::span<const Candidate> batch) {
+  // `batch` gives the places of at most SCORING_BATCH candidates.
+  const auto score_exactly = [&](size_t count, auto&& place) {
     const size_t dim = query.size();
-    for (size_t i = 0; i < batch.size(); ++i) {
-      if (!load_record(batch[i].record_index, std::span(vectors).subspan(i * dim, dim)))
+    for (size_t i = 0; i < count; ++i) {
+      const auto [slot, entry] = place(i);
+      if (!load_record(leaves[slot].leaf->entries[entry].record_index,
+                       std::span(vectors).subspan(i * dim, dim)))
         return false;
     }
-    score_all(model_.metric, query, std::span(vectors).first(batch.size() * dim),
-              std::span(scores).first(batch.size()));
-    for (size_t i = 0; i < batch.size(); ++i) {
-      const IvfLeaf& leaf = *probed[batch[i].leaf_slot].leaf;
-      result.hits.push_back({leaf.entries[batch[i].entry_index].key, scores[i]});
+    score_all(model_.metric, query, std::span(vectors).first(count * dim),
+              std::span(scores).first(count));
+    for (size_t i = 0; i < count; ++i) {
+      const auto [slot, entry] = place(i);
+      result.hits.push_back({leaves[slot].leaf->entries[entry].key, scores[i]});
     }
     return true;
   };
-  const uint64_t window = std::min<uint64_t>(
-      saturating_product(k, std::max<uint64_t>(params.refine_multiplier, 1)), candidates.size());
-  for (size_t begin = 0; begin < window; begin += SCORING_BATCH) {
-    const size_t count = std::min<size_t>(window - begin, SCORING_BATCH);
-    if (!score_exactly(std::span(candidates).subspan(begin, count))) return false;
-  }
-  if (params.bound_refine && window < candidates.size()) {
-    const double threshold = kth_score(result.hits, k);
-    for (const Candidate& candidate : std::span(candidates).subspan(window)) {
-      if (threshold <= candidate.estimate.score + candidate.estimate.bound &&
-          !score_exactly({&candidate, 1}))
+  const auto score_window = [&](auto&& place) {
+    for (size_t begin = 0; begin < window; begin += SCORING_BATCH) {
+      if (!score_exactly(std::min<size_t>(window - begin, SCORING_BATCH),
+                         [&](size_t i) { return place(begin + i); }))
         return false;
+    }
+    return true;
+  };
+
+  std::optional<std::vector<IvfPlace>> best;
+  if (has_eight_bit_stage && window <= result.i8_rescored)
+    best = shortlist(model_, space_, rotated_centroids_, query, leaves, result.i8_rescored, window);
+  if (best) {
+    if (!score_window([&](size_t i) { return (*best)[i]; })) return false;
+  } else {
+    const std::vector<Candidate> candidates =
+        rank_all(model_, space_, query, leaves, result.i8_rescored);
+    if (!score_window([&](size_t i) { return candidates[i].place; })) return false;
+    if (params.bound_refine && window < candidates.size()) {
+      const double threshold = kth_score(result.hits, k);
+      for (const Candidate& candidate : std::span(candidates).subspan(window)) {
+        if (threshold <= candidate.estimate.score + candidate.estimate.bound &&
+            !score_exactly(1, [&](size_t) { return candidate.place; }))
+          return false;
+      }
     }
   }
   result.exact_rescored = result.hits.size();

@@ -19,6 +19,7 @@
 #include "index/stored_document.h"
 #include "vector/centroid_model.h"
 #include "vector/ivf_leaf.h"
+#include "vector/ivf_shortlist.h"
 #include "vector/rabitq_code.h"
 #include "vector/vector_candidate.h"
 #include "vector/vector_error.h"
@@ -94,6 +95,7 @@ class IvfProber {
 
   CentroidModel model_;
   RabitqSpace space_;
+  RotatedCentroids rotated_centroids_;
 };
 
 }  // namespace korvel::vector

@@ -1,0 +1,180 @@
+// The loops behind vector/ivf_shortlist.h. Arrays of ranks, sums and rotated values are filled up
+// to a multiple of PADDING.
+
+using Doubles = Lanes::Doubles;
+using Floats = Lanes::Floats;
+
+// Each lane goes through as many additions as halving takes.
+float total_of(Floats values) {
+  float lanes[Lanes::FLOATS];
+  Lanes::store(lanes, values);
+  for (size_t half = Lanes::FLOATS / 2; half > 0; half /= 2)
+    for (size_t i = 0; i < half; ++i) lanes[i] += lanes[i + half];
+  return lanes[0];
+}
+
+float largest_of(Floats values) {
+  float lanes[Lanes::FLOATS];
+  Lanes::store(lanes, values);
+  float largest = lanes[0];
+  for (const float lane : lanes) largest = lane > largest ? lane : largest;
+  return largest;
+}
+
+Floats size_of(Floats values) { return values < 0.0F ? -values : values; }
+
+// What a query has to do with a centroid, apart from the rotation.
+void compare_with_centroid(const float* query, const float* centroid, size_t dim,
+                           LeafTerms& terms) {
+  Doubles low = Lanes::all(0.0);
+  Doubles high = low;
+  Floats squares = Lanes::all(0.0F);
+  size_t i = 0;
+  for (; i + Lanes::FLOATS <= dim; i += Lanes::FLOATS) {
+    const Floats a = Lanes::load(query + i);
+    const Floats b = Lanes::load(centroid + i);
+    low += Lanes::widen_low(a) * Lanes::widen_low(b);
+    high += Lanes::widen_high(a) * Lanes::widen_high(b);
+    squares = Lanes::multiply_add(a - b, a - b, squares);
+  }
+  double lanes[Lanes::DOUBLES];
+  Lanes::store(lanes, low + high);
+  terms.query_dot_centroid = 0;
+  for (const double lane : lanes) terms.query_dot_centroid += lane;
+  terms.residual_square = total_of(squares);
+  for (; i < dim; ++i) {
+    terms.query_dot_centroid += static_cast<double>(query[i]) * static_cast<double>(centroid[i]);
+    terms.residual_square += (query[i] - centroid[i]) * (query[i] - centroid[i]);
+  }
+}
+
+// The difference of two rotated vectors, and the total size of what it came from and came to.
+float subtract_rotated(const float* query, const float* centroid, size_t padded_dim,
+                       float* residual) {
+  Floats total = Lanes::all(0.0F);
+  for (size_t i = 0; i < padded_dim; i += Lanes::FLOATS) {
+    const Floats a = Lanes::load(query + i);
+    const Floats b = Lanes::load(centroid + i);
+    Lanes::store(residual + i, a - b);
+    total += size_of(a) + size_of(b) + 2.0F * size_of(a - b);
+  }
+  return total_of(total);
+}
+
+struct Margin {
+  Floats largest;
+  Floats check;  // no number once a rank is infinite or none
+};
+
+// `rows` has the factors of as many codes as there are lanes, `stride` apart.
+void rank_lanes(const float* rows, size_t stride, Floats sum, const RankTerms& terms, float* ranks,
+                Margin& margin) {
+  Doubles low[4];
+  Doubles high[4];
+  Lanes::widen_columns(rows, stride, low);
+  Lanes::widen_columns(rows + Lanes::DOUBLES * stride, stride, high);
+  const Floats residual_norm = Lanes::narrow(low[0], high[0]);
+  Floats code_dot = Lanes::narrow(low[1], high[1]);
+  const Floats vector_norm = Lanes::narrow(low[2], high[2]);
+  const Floats residual_dot_centroid = Lanes::narrow(low[3], high[3]);
+
+  code_dot = code_dot < 1e-6F ? Lanes::all(1e-6F) : code_dot;
+  code_dot = code_dot > 1.0F ? Lanes::all(1.0F) : code_dot;
+  const Floats slope = residual_norm / code_dot;
+  const Floats along = slope * (sum * terms.scale);
+  const Floats product = residual_dot_centroid + terms.query_dot_centroid + along;
+  Floats uncertainty =
+      size_of(slope) * terms.uncertainty + terms.least_uncertainty +
+      (size_of(residual_dot_centroid) + terms.query_dot_centroid_size + size_of(along)) *
+          RANK_ROUNDING;
+  Floats rank = product;
+  if (terms.metric == VectorMetric::Cosine) {
+    const Floats zero = Lanes::all(0.0F);
+    rank = vector_norm == 0.0F ? zero : product / vector_norm;
+    uncertainty = vector_norm == 0.0F ? zero : uncertainty / vector_norm;
+  } else if (terms.metric != VectorMetric::Dot) {
+    const Floats squares = vector_norm * vector_norm + terms.query_square;
+    rank = 2.0F * product - squares;
+    rank = rank > 0.0F ? Lanes::all(0.0F) : rank;
+    uncertainty = 2.0F * uncertainty + squares * RANK_ROUNDING;
+  }
+  Lanes::store(ranks, rank);
+  margin.largest = uncertainty > margin.largest ? uncertainty : margin.largest;
+  margin.check += (rank - rank) + (uncertainty - uncertainty);
+}
+
+// Ranks codes by rough sums. Returns how far a rank may be off, no number if one can't be told.
+float rank_codes(const float* factors, size_t stride, size_t count, const float* sums,
+                 const RankTerms& terms, float* ranks) {
+  Margin margin{Lanes::all(0.0F), Lanes::all(0.0F)};
+  size_t i = 0;
+  for (; i + Lanes::FLOATS <= count; i += Lanes::FLOATS)
+    rank_lanes(factors + i * stride, stride, Lanes::load(sums + i), terms, ranks + i, margin);
+  if (i < count) {
+    float rest[4 * Lanes::FLOATS] = {};
+    float rest_sums[Lanes::FLOATS] = {};
+    for (size_t code = i; code < count; ++code) {
+      rest_sums[code - i] = sums[code];
+      for (size_t factor = 0; factor < 4; ++factor)
+        rest[4 * (code - i) + factor] = factors[code * stride + factor];
+    }
+    rank_lanes(rest, 4, Lanes::load(rest_sums), terms, ranks + i, margin);
+  }
+  return largest_of(margin.largest) + total_of(margin.check);
+}
+
+// How many of the values are at least `limit`.
+size_t count_at_least(const float* values, size_t padded_count, float limit) {
+  size_t count = 0;
+  for (size_t i = 0; i < padded_count; i += Lanes::FLOATS)
+    count += static_cast<size_t>(
+        __builtin_popcount(Lanes::at_least(Lanes::load(values + i), Lanes::all(limit))));
+  return count;
+}
+
+// Writes the places of the values that are at least `limit`, and returns how many there are.
+size_t find_at_least(const float* values, size_t padded_count, float limit, uint32_t* places) {
+  size_t found = 0;
+  for (size_t i = 0; i < padded_count; i += Lanes::FLOATS) {
+    uint32_t bits = Lanes::at_least(Lanes::load(values + i), Lanes::all(limit));
+    for (; bits != 0; bits &= bits - 1)
+      places[found++] = static_cast<uint32_t>(i) + static_cast<uint32_t>(__builtin_ctz(bits));
+  }
+  return found;
+}
+
+// The sum of values with the signs of a code.
+float signed_sum(const float* values, const uint64_t* signs, size_t padded_dim) {
+  using Bits [[gnu::vector_size(sizeof(Floats))]] = uint32_t;
+  Bits places;
+  for (uint32_t lane = 0; lane < Lanes::FLOATS; ++lane) places[lane] = 31 - lane;
+  Floats sum = Lanes::all(0.0F);
+  for (size_t i = 0; i < padded_dim; i += Lanes::FLOATS) {
+    const auto word = static_cast<uint32_t>(signs[i / 64] >> (i % 64));
+    // A value changes its own sign, the highest bit, where that of the code is clear.
+    const Bits changes = ~((Bits{} + word) << places) & 0x80000000U;
+    sum += (Floats)((Bits)Lanes::load(values + i) ^ changes);
+  }
+  return total_of(sum);
+}
+
+// The sum of products with an eight-bit code, of which there are `dim`.
+float code_product(const float* values, const int8_t* codes, size_t dim) {
+  using Bytes [[gnu::vector_size(Lanes::FLOATS)]] = int8_t;
+  constexpr size_t PARTS = 4;
+  Floats sums[PARTS];
+  for (Floats& sum : sums) sum = Lanes::all(0.0F);
+  size_t i = 0;
+  for (; i + PARTS * Lanes::FLOATS <= dim; i += PARTS * Lanes::FLOATS) {
+    for (size_t part = 0; part < PARTS; ++part) {
+      const size_t at = i + part * Lanes::FLOATS;
+      Bytes code;
+      __builtin_memcpy(&code, codes + at, sizeof(code));
+      sums[part] = Lanes::multiply_add(__builtin_convertvector(code, Floats),
+                                       Lanes::load(values + at), sums[part]);
+    }
+  }
+  float rest = 0;
+  for (; i < dim; ++i) rest += static_cast<float>(codes[i]) * values[i];
+  return total_of((sums[0] + sums[1]) + (sums[2] + sums[3])) + rest;
+}

@@ -1,0 +1,52 @@
+// Finds the candidates that a search scores exactly, in their order, without most of the sums that
+// define it. Ranks are worked out nearly exactly, with a limit for their error; only what that
+// limit leaves open, mostly nothing, takes the exact estimates. Equal candidates, huge numbers and
+// numbers that are none can leave too much open: then there is no answer, and the caller ranks
+// candidate by candidate.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "vector/centroid_model.h"
+#include "vector/ivf_query.h"
+#include "vector/rabitq_code.h"
+
+namespace korvel::vector {
+
+// The centroids of the leaves as the rotation turns them: one rotation of the query then does for
+// all leaves.
+//
+// Threads: immutable once made; any number may read it.
+class RotatedCentroids {
+ public:
+  RotatedCentroids(const CentroidModel& model, const Rotation& rotation);
+
+  // Filled up with zeros.
+  std::span<const float> operator[](uint32_t leaf) const {
+    return std::span(values_).subspan(leaf * padded_dim_, padded_dim_);
+  }
+  size_t padded_dim() const { return padded_dim_; }
+  size_t heap_bytes() const { return values_.size() * sizeof(float); }
+
+ private:
+  size_t padded_dim_;
+  std::vector<float> values_;
+};
+
+struct IvfPlace {
+  uint32_t leaf_slot;
+  uint32_t entry_index;
+};
+
+// What remains when the `head` best candidates by their one-bit codes are ranked again by their
+// eight-bit codes and the best `window` of them kept. `window` is at most `head`.
+std::optional<std::vector<IvfPlace>> shortlist(const CentroidModel& model, const RabitqSpace& space,
+                                               const RotatedCentroids& rotated_centroids,
+                                               std::span<const float> query,
+                                               std::span<const ProbedLeaf> leaves, uint64_t head,
+                                               uint64_t window);
+
+}  // namespace korvel::vector
