@@ -154,7 +154,7 @@ std::expected<S3Bucket, std::string> S3Bucket::create(const S3Config& config) {
   return bucket;
 }
 
-HttpRequest S3Bucket::signed_request(const S3Request& request) const {
+HttpRequest S3Bucket::signed_request(S3Request& request) const {
   std::string path = base_path_;
   if (!request.key.empty()) path += '/' + encode_key(request.key);
   if (path.empty()) path = "/";
@@ -168,19 +168,19 @@ HttpRequest S3Bucket::signed_request(const S3Request& request) const {
   http.headers.push_back({"host", host_});
   // Without credentials the request is anonymous, as for public buckets.
   if (credentials_.access_key.empty() || credentials_.secret_key.empty()) return http;
-  const std::string payload_hash = base::hex_string(base::sha256(request.body));
-  http.headers.push_back({"x-amz-content-sha256", payload_hash});
+  if (request.body_hash.empty()) request.body_hash = base::hex_string(base::sha256(request.body));
+  http.headers.push_back({"x-amz-content-sha256", request.body_hash});
   http.headers.push_back({"x-amz-date", utc_timestamp()});
   http.headers.push_back({"authorization", sign_request({.method = http.method,
                                                          .path = path,
                                                          .query = query,
                                                          .headers = http.headers,
-                                                         .payload_hash = payload_hash},
+                                                         .payload_hash = request.body_hash},
                                                         credentials_)});
   return http;
 }
 
-S3Result<HttpResponse> S3Bucket::send(HttpClient& http, const S3Request& request) const {
+S3Result<HttpResponse> S3Bucket::send(HttpClient& http, S3Request& request) const {
   auto response = http.send(signed_request(request));
   if (!response) return std::unexpected(failure_of(std::move(response).error()));
   if (!response->is_success()) return std::unexpected(failure_of(*response));

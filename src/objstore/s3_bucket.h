@@ -24,6 +24,7 @@ struct S3Request {
   std::vector<QueryParameter> query = {};
   std::vector<HttpHeader> headers = {};  // names in lower case; all are signed
   std::string_view body = {};
+  std::string body_hash = {};  // kept by the first attempt for the next ones
 };
 
 struct S3Failure {
@@ -53,7 +54,10 @@ class S3Bucket {
   static std::expected<S3Bucket, std::string> create(const S3Config& config);
 
   // One attempt. Answers with a status outside 200 to 299 are failures.
-  S3Result<HttpResponse> send(HttpClient& http, const S3Request& request) const;
+  S3Result<HttpResponse> send(HttpClient& http, S3Request& request) const;
+  S3Result<HttpResponse> send(HttpClient& http, S3Request&& request) const {
+    return send(http, request);
+  }
 
   struct ListPage {
     std::vector<ListedObject> objects;
@@ -65,7 +69,7 @@ class S3Bucket {
 
  private:
   S3Bucket() = default;
-  HttpRequest signed_request(const S3Request& request) const;
+  HttpRequest signed_request(S3Request& request) const;
 
   std::string origin_;     // "https://host:port"
   std::string host_;       // as the Host header names it
