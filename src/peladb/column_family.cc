@@ -26,6 +26,9 @@ constexpr uint64_t GATE_SHUT = 1ULL << 63;
 // How often a stalled writer looks whether the database is closing or has failed.
 constexpr std::chrono::milliseconds STALL_CHECK_INTERVAL{10};
 
+// How many times its size a memtable may reach while no new log can be created.
+constexpr uint64_t OVERFULL_MAX = 4;
+
 // Far beyond what compaction creates; a larger number in the MANIFEST is damage.
 constexpr uint32_t LEVELS_MAX = 64;
 
@@ -293,6 +296,11 @@ std::chrono::microseconds write_pause(uint64_t debt, uint64_t soft, uint64_t har
 
 Status ColumnFamily::wait_for_room() {
   KORVEL_TRY_VOID(shared_->latch->check());
+  // Too many open files, say: all that is written stays in memory until there are fewer.
+  if (is_rotation_overdue_.load(std::memory_order_relaxed) &&
+      state()->active->approx_bytes() / OVERFULL_MAX >= config_.write_buffer_size) [[unlikely]] {
+    KORVEL_TRY_VOID(rotate_memtable(true));
+  }
   const auto pause =
       write_pause(pending_compaction_bytes_.load(std::memory_order_relaxed),
                   config_.soft_pending_compaction_bytes, config_.hard_pending_compaction_bytes);
@@ -376,7 +384,9 @@ Status ColumnFamily::rotate_memtable(bool force) noexcept {
   if (wal_ == nullptr || active_->empty()) return {};
   if (!force && active_->approx_bytes() < config_.write_buffer_size) return {};
 
-  KORVEL_TRY(log, create_log(wal_number_ + 1));
+  auto created = create_log(wal_number_ + 1);
+  is_rotation_overdue_.store(!created, std::memory_order_relaxed);
+  KORVEL_TRY(log, std::move(created));
   auto full = std::make_shared<ImmutableMemtable>();
   auto empty = std::make_shared<MemTable>(comparator_);
   shut_gate();

@@ -117,6 +117,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // Writes.
 
   // Slows the caller down, or stops it for a while, when flushes or compactions have fallen behind.
+  // Refuses it when the memtable has grown to several times its size, as no new log can be created.
   // Called before sequences are reserved: a stalled owner of sequences would hide all later
   // commits.
   Status wait_for_room();
@@ -261,6 +262,8 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   std::unique_ptr<WalHandle> wal_;      // none in a read-only database and after close()
   std::vector<std::string> wal_paths_;  // every log that may hold records of `active_`
   uint64_t wal_number_ = 0;
+
+  std::atomic<bool> is_rotation_overdue_{false};  // the last one found no new log
 
   std::mutex rotation_mutex_;  // held for a whole rotation
   std::mutex gate_mutex_;      // only for waiting on gate_changed_

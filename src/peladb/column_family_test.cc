@@ -241,6 +241,29 @@ TEST_F(ColumnFamilyTest, GoesOnWithTheOldLogWhileNoNewOneCanBeCreated) {
   EXPECT_EQ(family->level0_count(), 1U);
 }
 
+// Or all that is written would stay in memory, until there is none left.
+TEST_F(ColumnFamilyTest, RefusesWritersOnceAMemtableThatCannotBeRotatedIsFarTooLarge) {
+  ColumnFamilyConfig config;
+  config.write_buffer_size = 1'000;
+  const auto family = create(config);
+  fs::create_directory(path("wal-1.log"));
+  uint64_t writes = 0;
+  Status room = family->wait_for_room();
+  while (room && writes < 1'000) {
+    put(*family, "a", ++writes, "one");
+    room = family->wait_for_room();
+  }
+  ASSERT_FALSE(room);
+  EXPECT_EQ(room.error().message(), "Is a directory (os error 21)");
+  EXPECT_GE(writes, 4'000 / 68);
+  EXPECT_LE(writes, 4'000 / 68 + 1);
+
+  fs::remove(path("wal-1.log"));
+  EXPECT_TRUE(family->wait_for_room());
+  EXPECT_EQ(shared_->flush_queue.pending(), 1U);
+  EXPECT_EQ(get(*family, "a", writes), "one");
+}
+
 TEST_F(ColumnFamilyTest, KeepsTheMemtableWhenItsFlushFails) {
   const auto family = create();
   put(*family, "a", 1, "one");
