@@ -1,6 +1,7 @@
 #include "peladb/compaction.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -10,6 +11,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "base/log.h"
 #include "base/temp_dir.h"
 #include "peladb/column_family.h"
 #include "peladb/compaction_job.h"
@@ -259,6 +261,34 @@ TEST_F(CompactionTest, ChangesNothingWhenAnInputIsDamaged) {
   EXPECT_EQ(compact(0, 1, {input}).error().kind(), DbError::Kind::Corruption);
   EXPECT_EQ(table_files(), files);
   EXPECT_EQ(family_->own_tables(0).size(), 1U);
+}
+
+void compact_damaged_tables() {
+  korvel::base::start_logging(korvel::base::LogFilter::parse("error"));
+  const korvel::base::TempDir directory;
+  Options options(directory.path());
+  options.compact_after_stop = true;
+  const std::shared_ptr<Db> db = Db::open(std::move(options)).value();
+  ColumnFamilyConfig config;
+  config.l0_compaction_trigger = 2;
+  const ColumnFamilyRef family = db->create_column_families({{"a", config}}).value().front();
+  const auto write_table = [&] {
+    ASSERT_TRUE(db->put(family, "k", std::string(100, 'v')));
+    ASSERT_TRUE(db->flush_column_family(family));
+  };
+  write_table();
+  std::fstream file(family->own_tables(0).front()->klog_path(), std::ios::in | std::ios::out);
+  file.seekp(50);
+  file.write("damage", 6);
+  file.close();
+  for (int i = 0; i < 3; ++i) write_table();
+}
+
+// It tries again for ever, and nobody else learns of it until writers are stopped.
+TEST(CompactionDeathTest, TheWorkerLogsAFailureOnce) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((compact_damaged_tables(), std::exit(0)), testing::ExitedWithCode(0),
+              "^[^\n]*peladb: compaction of a failed: corruption: block: checksum mismatch\n$");
 }
 
 TEST_F(CompactionTest, KeepsTheInputsOnDiskWhenTheManifestCannotBeWritten) {

@@ -1,10 +1,13 @@
 // The threads that turn memtables into tables and merge tables, and the orderly end of both.
 
+#include <map>
+#include <string>
 #include <utility>
 
 #include <fmt/format.h>
 
 #include "base/assert.h"
+#include "base/log.h"
 #include "peladb/column_family.h"
 #include "peladb/compaction.h"
 #include "peladb/db_internal.h"
@@ -59,8 +62,17 @@ void DbCore::update_compaction(const ColumnFamilyRef& family) {
 }
 
 void DbCore::run_compaction_worker() noexcept {
+  std::map<std::string, std::string> logged_failures;  // by family
   while (const ColumnFamilyRef family = shared->compaction_queue.take()) {
     const auto outcome = compaction::run_pending_compactions(*this, family);
+    // Nobody else learns of it, until writers stop because compaction owes too much. It is tried
+    // again and again, so a failure that stays the same is logged once.
+    std::string failure = outcome ? std::string() : outcome.error().to_string();
+    std::string& logged = logged_failures[family->name()];
+    if (!failure.empty() && failure != logged) {
+      korvel::base::log_error("peladb", "compaction of {} failed: {}", family->name(), failure);
+    }
+    logged = std::move(failure);
     const bool retry = !outcome || *outcome == compaction::Outcome::Blocked;
     shared->compaction_queue.finish(family, retry && !shared->latch->poisoned());
   }

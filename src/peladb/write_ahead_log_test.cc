@@ -1,7 +1,7 @@
 #include "peladb/write_ahead_log.h"
 
-#include <algorithm>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <thread>
@@ -213,7 +213,6 @@ TEST_F(WalTest, ClosedLogsRefuse) {
 
 TEST_F(WalTest, AFailedWriteDoesNotHideLaterFrames) {
   std::signal(SIGXFSZ, SIG_IGN);
-  korvel::base::start_logging(korvel::base::LogFilter::parse("error"));
   for (const SyncMode mode : {SyncMode::None, SyncMode::Full}) {
     const auto handle = open(mode);
     const std::string large(100'000, 'v');
@@ -224,20 +223,9 @@ TEST_F(WalTest, AFailedWriteDoesNotHideLaterFrames) {
     ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &limit), 0);
     const rlimit low = {5'000, limit.rlim_max};
     ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &low), 0);
-    testing::internal::CaptureStderr();
     const Status failed = handle->wal()->append({records + 1, 1});
-    EXPECT_FALSE(handle->wal()->append({records + 1, 1}));
-    const std::string log = testing::internal::GetCapturedStderr();
     ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
-    // The writers of a batch are told no reason, so the log names it, once.
-    const std::string reason = "File too large (os error 27)";
-    if (mode == SyncMode::None) {
-      EXPECT_EQ(failed.error().message(), reason);
-    } else {
-      EXPECT_EQ(failed.error(), DbError::from_status(-4));
-      EXPECT_TRUE(log.ends_with("peladb: wal write failed: " + reason + "\n")) << log;
-      EXPECT_EQ(std::ranges::count(log, '\n'), 1);
-    }
+    EXPECT_TRUE(!failed && failed.error().is(DbError::Kind::Io));
 
     ASSERT_TRUE(handle->wal()->append({records + 2, 1}).has_value());
     EXPECT_EQ(replayed(), (Strings{"a@1=1", "c@3=3"}));
@@ -245,6 +233,26 @@ TEST_F(WalTest, AFailedWriteDoesNotHideLaterFrames) {
     remove_wal_files(path);
   }
   std::signal(SIGXFSZ, SIG_DFL);
+}
+
+// The writers of a batch are told no reason. On a full disk they keep trying.
+TEST(WalDeathTest, ASyncedLogTellsTheOperatorOnceWhyItTakesNothing) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto write = [] {
+    korvel::base::start_logging(korvel::base::LogFilter::parse("error"));
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit low = {5'000, 5'000};
+    if (setrlimit(RLIMIT_FSIZE, &low) != 0) std::abort();
+    const TempDir dir;
+    const auto handle = Wal::open(dir.file("wal-0.log"), SyncMode::Full, {}, {}, {}).value();
+    const std::string large(10'000, 'v');
+    const WriteRecord record = put("a", large, 1);
+    for (int attempt = 0; attempt < 3; ++attempt) {
+      if (handle->wal()->append({&record, 1}).error() != DbError::from_status(-4)) std::abort();
+    }
+  };
+  EXPECT_EXIT((write(), std::exit(0)), testing::ExitedWithCode(0),
+              "^[^\n]*peladb: wal write failed: File too large \\(os error 27\\)\n$");
 }
 
 TEST_F(WalTest, AFailedSyncTripsTheLatchAndStopsTheLog) {
