@@ -1,17 +1,12 @@
 #include "proto/call_pool.h"
 
-#include <chrono>
 #include <utility>
 
 namespace korvel::proto {
 
-namespace {
-constexpr std::chrono::seconds IDLE_TIME{10};
-}
-
-std::expected<std::unique_ptr<CallPool>, std::string> CallPool::start(const char* name,
-                                                                      size_t threads_max) {
-  std::unique_ptr<CallPool> pool(new CallPool(name, threads_max));
+std::expected<std::unique_ptr<CallPool>, std::string> CallPool::start(
+    const char* name, size_t threads_max, std::chrono::milliseconds idle_time) {
+  std::unique_ptr<CallPool> pool(new CallPool(name, threads_max, idle_time));
   std::unique_lock lock(pool->mutex_);
   // This thread stays: with it, a system that refuses further threads delays tasks but loses none.
   if (auto started = pool->start_worker(); !started) {
@@ -81,7 +76,7 @@ std::expected<void, std::string> CallPool::start_worker() {
 bool CallPool::wait_for_call(Worker& self, std::unique_lock<std::mutex>& lock) {
   idle_.push_back(&self);
   const auto called = [&] { return self.called || stopping_; };
-  while (!self.woken.wait_for(lock, IDLE_TIME, called) && workers_.size() == 1) {
+  while (!self.woken.wait_for(lock, idle_time_, called) && workers_.size() == 1) {
   }
   if (std::exchange(self.called, false)) return true;
   std::erase(idle_, &self);

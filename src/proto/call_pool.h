@@ -6,6 +6,7 @@
 // Threads: any thread may hand over tasks.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <expected>
@@ -36,8 +37,9 @@ class PoolTask {
 class CallPool {
  public:
   // `name` is a string literal. The error says why not even one thread can be started.
-  static std::expected<std::unique_ptr<CallPool>, std::string> start(const char* name,
-                                                                     size_t threads_max);
+  static std::expected<std::unique_ptr<CallPool>, std::string> start(
+      const char* name, size_t threads_max,
+      std::chrono::milliseconds idle_time = std::chrono::seconds(10));
   // Runs what has been handed over, then ends all threads.
   ~CallPool();
   CallPool(const CallPool&) = delete;
@@ -54,7 +56,8 @@ class CallPool {
     bool called = false;
   };
 
-  CallPool(const char* name, size_t threads_max) : name_(name), threads_max_(threads_max) {}
+  CallPool(const char* name, size_t threads_max, std::chrono::milliseconds idle_time)
+      : name_(name), threads_max_(threads_max), idle_time_(idle_time) {}
 
   // All of these want the lock.
   PoolTask* take_task();
@@ -66,6 +69,7 @@ class CallPool {
 
   const char* const name_;
   const size_t threads_max_;
+  const std::chrono::milliseconds idle_time_;
 
   mutable std::mutex mutex_;
   PoolTask* first_ = nullptr;  // of the waiting tasks

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <semaphore>
 #include <utility>
 #include <vector>
 
@@ -67,7 +68,8 @@ struct RpcServer::State final : CallRouter {
 
   std::expected<void, std::string> start_pools();
   std::expected<void, std::string> listen(const std::string& address);
-  std::expected<void, std::string> serve();
+  std::expected<void, std::string> start_threads();
+  void serve(grpc::ServerCompletionQueue& queue);
 
   std::unique_ptr<CallHandler> route(std::string_view path, ServerCall& call) override {
     return methods.begin(path, call);
@@ -82,7 +84,8 @@ struct RpcServer::State final : CallRouter {
   std::vector<std::unique_ptr<grpc::ServerCompletionQueue>> queues;
   std::unique_ptr<grpc::Server> server;
   int port = 0;
-  std::vector<base::Thread> threads;  // one a queue
+  std::binary_semaphore is_accepting{0};  // the thread started last
+  std::vector<base::Thread> threads;      // one a queue
 };
 
 std::expected<void, std::string> RpcServer::State::start_pools() {
@@ -113,16 +116,19 @@ std::expected<void, std::string> RpcServer::State::listen(const std::string& add
   return {};
 }
 
-std::expected<void, std::string> RpcServer::State::serve() {
+void RpcServer::State::serve(grpc::ServerCompletionQueue& queue) {
+  for (size_t i = 0; i < ACCEPTING_CALLS; ++i) ServerCall::accept(*this, queue);
+  is_accepting.release();
+  void* operation = nullptr;
+  bool ok = false;
+  while (queue.Next(&operation, &ok)) static_cast<CallOperation*>(operation)->end(ok);
+}
+
+std::expected<void, std::string> RpcServer::State::start_threads() {
   for (const auto& queue : queues) {
-    KORVEL_TRY(thread, base::Thread::start("rpc-queue", [&queue = *queue] {
-                 void* operation = nullptr;
-                 bool ok = false;
-                 while (queue.Next(&operation, &ok))
-                   static_cast<CallOperation*>(operation)->end(ok);
-               }));
+    KORVEL_TRY(thread, base::Thread::start("rpc-queue", [this, &queue = *queue] { serve(queue); }));
     threads.push_back(std::move(thread));
-    for (size_t i = 0; i < ACCEPTING_CALLS; ++i) ServerCall::accept(*this, *queue);
+    is_accepting.acquire();  // nothing may begin on a queue that is shut down again
   }
   return {};
 }
@@ -134,7 +140,7 @@ std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const st
   KORVEL_TRY_VOID(state.start_pools());
   bind_methods(state.methods, state.services, state.health, state.reports, state.pools);
   KORVEL_TRY_VOID(state.listen(address));
-  KORVEL_TRY_VOID(state.serve());
+  KORVEL_TRY_VOID(state.start_threads());
   return server;
 }
 

@@ -25,6 +25,16 @@
 #include "proto/message_codec.h"
 #include "proto/status_details.h"
 
+#ifdef KORVEL_THREAD_SANITIZER
+// The system's gRPC isn't built for the thread sanitizer, which can't see how its threads agree.
+extern "C" const char* __tsan_default_suppressions() {  // NOLINT: the sanitizer's name
+  return "race:libgrpc\nrace:libgpr\nrace:libabsl\n";
+}
+constexpr bool SLOW_NETWORK = true;  // it looks at whole buffers for every few bytes received
+#else
+constexpr bool SLOW_NETWORK = false;
+#endif
+
 namespace korvel::proto {
 namespace {
 
@@ -112,6 +122,25 @@ Status answer_thrice(const Request& request, ResponseStream<Response>& responses
   return status;
 }
 
+// What a test puts in place of a method's usual answer, also while calls run.
+template <typename... Arguments>
+class Override {
+ public:
+  using Function = std::function<Status(Arguments&...)>;
+  void operator=(Function function) {  // NOLINT: nobody needs what it gives back
+    const std::lock_guard lock(mutex_);
+    function_ = std::move(function);
+  }
+  Function get() const {
+    const std::lock_guard lock(mutex_);
+    return function_;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  Function function_;
+};
+
 struct TestData final : DataService {
   struct Sink final : WriteSink {
     explicit Sink(TestData& data) : data(data) {}
@@ -129,7 +158,8 @@ struct TestData final : DataService {
 
   Status write(v1::WriteRequest& q, v1::WriteResponse& r) override {
     ++writes;
-    return on_write ? on_write(q, r) : answer(q, r);
+    const auto other = on_write.get();
+    return other ? other(q, r) : answer(q, r);
   }
   std::unique_ptr<WriteSink> write_stream() override { return std::make_unique<Sink>(*this); }
   Status query(v1::QueryRequest& q, v1::QueryResponse& r) override { return answer(q, r); }
@@ -147,7 +177,8 @@ struct TestData final : DataService {
     return answer(q, r);
   }
   Status export_documents(v1::ExportRequest& q, ResponseStream<v1::ExportResponse>& r) override {
-    return on_export ? on_export(r) : answer_thrice(q, r);
+    const auto other = on_export.get();
+    return other ? other(r) : answer_thrice(q, r);
   }
   Status set_schema(v1::SetSchemaRequest& q, v1::SetSchemaResponse& r) override {
     return answer(q, r);
@@ -157,8 +188,8 @@ struct TestData final : DataService {
   }
   Status health(v1::HealthRequest& q, v1::HealthResponse& r) override { return answer(q, r); }
 
-  std::function<Status(v1::WriteRequest&, v1::WriteResponse&)> on_write;
-  std::function<Status(ResponseStream<v1::ExportResponse>&)> on_export;
+  Override<v1::WriteRequest, v1::WriteResponse> on_write;
+  Override<ResponseStream<v1::ExportResponse>> on_export;
   std::atomic<int> writes = 0;
   std::atomic<int> messages_taken = 0;
 };
@@ -490,6 +521,7 @@ TEST_F(RpcServerTest, ReadsRequestsByTheRulesOfTheirKind) {
 }
 
 TEST_F(RpcServerTest, LimitsRequestsToTheByte) {
+  if (SLOW_NETWORK) GTEST_SKIP();
   const struct {
     std::string path;
     size_t limit;
@@ -556,7 +588,7 @@ size_t server_threads() {
 }
 
 TEST_F(RpcServerTest, HoldsNoThreadForIdleStreamsAndEndsThemWhenItStops) {
-  constexpr int STREAMS = 2000;
+  constexpr int STREAMS = SLOW_NETWORK ? 50 : 2000;
   struct Stream {
     grpc::ClientContext context;
     std::unique_ptr<grpc::ClientAsyncReader<admin::v1::ServerStatsResponse>> reader;
@@ -610,7 +642,7 @@ struct EndlessExport {
 };
 
 TEST_F(RpcServerTest, SlowReadersStopTheirProducersOnly) {
-  constexpr int READERS = 50;
+  constexpr int READERS = SLOW_NETWORK ? 2 : 50;
   EndlessExport exports(*data);
   // A client that doesn't take megabytes ahead of its readers.
   grpc::ChannelArguments arguments;
@@ -634,7 +666,7 @@ TEST_F(RpcServerTest, SlowReadersStopTheirProducersOnly) {
 
 // As nodes do that ask each other: each call holds a thread until the next one has been answered.
 TEST_F(RpcServerTest, MethodsMayCallTheServerThatRunsThem) {
-  constexpr uint32_t DEPTH = 200;
+  constexpr uint32_t DEPTH = SLOW_NETWORK ? 20 : 200;
   const auto stub = data_stub();
   data->on_write = [&](v1::WriteRequest& request, v1::WriteResponse& response) {
     const auto depth = static_cast<uint32_t>(request.documents_size());
@@ -771,7 +803,7 @@ class Crowd {
 
 TEST_F(RpcServerTest, SurvivesClientsThatLeave) {
   const EndlessExport exports(*data);
-  { const Crowd crowd(channel, 500); }
+  { const Crowd crowd(channel, SLOW_NETWORK ? 50 : 500); }
   data->on_export = nullptr;
   EXPECT_TRUE(write().ok());
   EXPECT_EQ(
@@ -785,7 +817,7 @@ TEST_F(RpcServerTest, LeavesNothingBehindWhenItStops) {
     const auto busy = started("127.0.0.1:0", {.data = data, .admin = statistics});
     const EndlessExport exports(*data);
     Crowd crowd(connect(*busy), 1'000'000);
-    while (crowd.calls < 200) std::this_thread::yield();
+    while (crowd.calls < (SLOW_NETWORK ? 20 : 200)) std::this_thread::yield();
     busy->shutdown(grace);
     crowd.stop();
   }

@@ -14,6 +14,9 @@ void CallRouter::await_calls() const {
 
 void CallOperation::end(bool ok) {
   ServerCall& call = call_;
+  // Sees what was done before the operation began. The library promises as much, but in a way that
+  // the thread sanitizer can't follow.
+  static_cast<void>(call.operations_.load(std::memory_order_acquire));
   (call.*ended_)(ok);
   call.release();
 }
@@ -27,7 +30,7 @@ void ServerCall::accept(CallRouter& router, grpc::ServerCompletionQueue& queue) 
 }
 
 void* ServerCall::begin(CallOperation& operation) {
-  operations_.fetch_add(1, std::memory_order_relaxed);
+  operations_.fetch_add(1, std::memory_order_release);
   return &operation;
 }
 
