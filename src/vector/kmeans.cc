@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 #include "base/assert.h"
 #include "base/fork_join.h"
@@ -26,12 +27,13 @@ struct Points {
   std::span<const float> operator[](size_t i) const { return values.subspan(i * dim, dim); }
 };
 
-// Every so many points are looked at, starting with the first.
-std::vector<float> every_nth(const Points& points, size_t stride) {
-  std::vector<float> chosen;
-  chosen.reserve((points.size() + stride - 1) / stride * points.dim);
-  for (size_t i = 0; i < points.size(); i += stride)
-    chosen.insert(chosen.end(), points[i].begin(), points[i].end());
+// Every so many points are looked at, starting with the first. All threads copy: most of the time
+// goes into pages of memory that are touched for the first time.
+std::unique_ptr<float[]> every_nth(const Points& points, size_t stride, size_t count) {
+  auto chosen = std::make_unique_for_overwrite<float[]>(count * points.dim);
+  base::parallel_for(count, [&](size_t i) {
+    std::ranges::copy(points[i * stride], chosen.get() + i * points.dim);
+  });
   return chosen;
 }
 
@@ -111,10 +113,11 @@ std::vector<float> kmeans::train(std::span<const float> points, uint32_t dim, ui
   Points sample{points, dim};
   const uint64_t most = std::max<uint64_t>(config.max_sample, 1);
   const size_t stride = sample.size() / most + (sample.size() % most != 0);
-  std::vector<float> chosen;
+  std::unique_ptr<float[]> chosen;
   if (stride > 1) {
-    chosen = every_nth(sample, stride);
-    sample.values = chosen;
+    const size_t count = (sample.size() - 1) / stride + 1;
+    chosen = every_nth(sample, stride, count);
+    sample.values = std::span(chosen.get(), count * dim);
   }
 
   std::vector<float> centroids;
