@@ -440,7 +440,10 @@ inline IvfProbeResult probe(const Index& index, Values query, uint64_t k, ScopeS
     uint32_t record_index;
   };
   const auto rank = [](const Candidate& candidate) {
-    return std::pair(~base::total_order_key(candidate.estimate.score), candidate.record_index);
+    // The sign of a NaN differs from compiler to compiler, so all of them rank last.
+    const double score = candidate.estimate.score;
+    const double ranked = std::isnan(score) ? -std::numeric_limits<double>::quiet_NaN() : score;
+    return std::pair(~base::total_order_key(ranked), candidate.record_index);
   };
   IvfProbeResult result;
   if (k == 0) return result;

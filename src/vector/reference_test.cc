@@ -40,18 +40,18 @@ enum class Shape {
   FewDistinct,
   AllEqual,
   SignedZeros,
-  SmallIntegers,      // most distances are equal to others
-  LastBitApart,       // differences that 32-bit sums don't see
+  SmallIntegers,  // most distances are equal to others
+  LastBitApart,   // differences that 32-bit sums don't see
+  FarFromOrigin,  // the common part takes most of the digits
+  MixedLengths,
+  MixedMagnitudes,    // some vectors make the others vanish
   MixedComponents,    // some components make the others vanish
-  MixedLengths,       // some vectors make the others vanish
   SquaresOverflow,    // in 32 bits
   ResidualsOverflow,  // in 32 bits: sums become infinite or no numbers
   Denormal,
   SomeInfinite,
   SomeNotNumbers,
 };
-constexpr bool is_finite(Shape shape) { return shape < Shape::SomeInfinite; }
-
 struct NamedShape {
   Shape shape;
   const char* name;
@@ -64,8 +64,10 @@ constexpr NamedShape SHAPES[] = {
     {Shape::SignedZeros, "SignedZeros"},
     {Shape::SmallIntegers, "SmallIntegers"},
     {Shape::LastBitApart, "LastBitApart"},
-    {Shape::MixedComponents, "MixedComponents"},
+    {Shape::FarFromOrigin, "FarFromOrigin"},
     {Shape::MixedLengths, "MixedLengths"},
+    {Shape::MixedMagnitudes, "MixedMagnitudes"},
+    {Shape::MixedComponents, "MixedComponents"},
     {Shape::SquaresOverflow, "SquaresOverflow"},
     {Shape::ResidualsOverflow, "ResidualsOverflow"},
     {Shape::Denormal, "Denormal"},
@@ -91,7 +93,7 @@ class Source {
 
   void fill(std::span<float> values) {
     const std::vector<float>& center = centers_[below(centers_.size())];
-    const float size = power_of_10(15);
+    const float size = power_of_10(shape_ == Shape::MixedMagnitudes ? 15 : 2);
     for (size_t i = 0; i < values.size(); ++i)
       values[i] = component(center[i], centers_[0][i], size);
   }
@@ -114,8 +116,7 @@ class Source {
  private:
   std::optional<uint32_t> scope() {
     if (below(4) == 0) return std::nullopt;
-    // None and 0 tie in rankings, and what settles it is no rule among estimates without a number.
-    return static_cast<uint32_t>(below(3)) + (is_finite(shape_) ? 0 : 1);
+    return static_cast<uint32_t>(below(3));
   }
 
   float normal() { return normal_(random_); }
@@ -140,10 +141,13 @@ class Source {
         return static_cast<float>(below(3)) - 1;
       case Shape::LastBitApart:
         return below(8) == 0 ? std::nextafter(first, MOST) : first;
+      case Shape::FarFromOrigin:
+        return 1'000 * first + normal();
+      case Shape::MixedLengths:
+      case Shape::MixedMagnitudes:
+        return normal() * size;
       case Shape::MixedComponents:
         return normal() * power_of_10(18);
-      case Shape::MixedLengths:
-        return normal() * size;
       case Shape::SquaresOverflow:
         return normal() * 1e30F;
       case Shape::ResidualsOverflow:
@@ -292,15 +296,17 @@ TEST_P(Reference, Scores) {
 }
 
 TEST_P(Reference, SearchesExactly) {
-  for (const uint32_t dim : {1, 3, 16, 65}) {
+  for (const uint32_t dim : {1, 3, 16, 65, 384}) {
     Source source(shape(), dim, seed_ + dim);
-    const VectorSet records = source.records(source.below(300));
+    const VectorSet records = source.records(source.below(100'000 / (dim + 40)));
     for (const VectorMetric metric : METRICS) {
       const FlatVectorIndex index = FlatVectorIndex::create(records, metric).value();
-      for (const uint64_t k : {uint64_t{0}, uint64_t{1}, uint64_t{10}, uint64_t{299}, NO_LIMIT}) {
+      for (int search = 0; search < 3; ++search) {
         const std::vector<float> query = source.next();
+        const auto k = source.one_of<uint64_t>({0, 1, 2, 10, 10, 100, NO_LIMIT});
         const auto selector = static_cast<ScopeSelector>(source.below(3));
-        SCOPED_TRACE(fmt::format("dim {} {} k {}", dim, metric_name(metric), k));
+        SCOPED_TRACE(fmt::format("{} records of dim {}, {}, selector {}, k {}", records.size(), dim,
+                                 metric_name(metric), static_cast<int>(selector), k));
         EXPECT_TRUE(same_hits(index.search(query, k, selector).value(),
                               plain::search(records, metric, query, k, selector)));
       }
@@ -333,6 +339,14 @@ TEST_P(Reference, Trains) {
     for (size_t i = 0; i < nearest.size(); ++i) {
       const std::span point = std::span(points).subspan(i * dim, dim);
       ASSERT_EQ(nearest[i], plain::nearest(expected, point)) << "point " << i;
+    }
+
+    const CentroidModel model{.dim = dim, .levels = {centroids}};
+    for (const size_t most : {1, 8, 400}) {
+      const std::vector<float> query = source.next();
+      std::vector<uint32_t> leaves = plain::nearest_leaves(model, query);
+      leaves.resize(std::min(leaves.size(), most));
+      ASSERT_EQ(model.nearest_leaves(query, most), leaves) << most;
     }
   }
 }
@@ -376,9 +390,6 @@ TEST_P(Reference, BuildsAndProbes) {
                           .refine_multiplier = source.one_of<uint64_t>({0, 1, 3, 16, NO_LIMIT}),
                           .i8_multiplier = source.one_of<uint64_t>({0, 1, 5, 64, NO_LIMIT}),
                           .bound_refine = source.below(3) == 0}};
-      // The sign of an estimate that is no number differs from compiler to compiler, and its rank
-      // with it: then all candidates must reach the exact stage.
-      if (!is_finite(shape())) probe.params.refine_multiplier = NO_LIMIT;
       if (!records.size() || source.below(3) != 0) continue;
       std::ranges::copy(records.values(source.below(records.size())), probe.query.begin());
     }
