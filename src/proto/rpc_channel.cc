@@ -1,0 +1,191 @@
+#include "proto/rpc_channel.h"
+
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <cstdint>
+#include <limits>
+#include <mutex>
+#include <string_view>
+
+#include <grpcpp/channel.h>
+#include <grpcpp/create_channel.h>
+#include <grpcpp/generic/generic_stub.h>
+#include <grpcpp/resource_quota.h>
+#include <grpcpp/security/credentials.h>
+
+#include "base/result.h"
+#include "proto/rpc_client_queue.h"
+
+namespace korvel::proto {
+namespace {
+
+using Clock = std::chrono::system_clock;
+
+// Of all responses that are on their way over one connection. The library collects a message whole
+// before its size can be refused: this bounds what a peer can make a node hold.
+constexpr size_t CONNECTION_MEMORY_MAX = size_t{512} << 20;
+
+struct Authority {
+  std::string text;  // as the URL has it
+  bool has_port;
+};
+
+bool is_host(std::string_view host) {
+  const bool is_ipv6 = host.starts_with('[') && host.ends_with(']');
+  if (is_ipv6) host = host.substr(1, host.size() - 2);
+  return !host.empty() && std::ranges::all_of(host, [&](unsigned char c) {
+    return std::isalnum(c) || c == '-' || c == '.' || c == '_' || (is_ipv6 && c == ':');
+  });
+}
+
+std::expected<Authority, std::string> authority_of(std::string_view url) {
+  const size_t scheme_end = url.find("://");
+  if (scheme_end == std::string_view::npos) return std::unexpected("invalid URL: no scheme");
+  std::string scheme(url.substr(0, scheme_end));
+  std::ranges::transform(scheme, scheme.begin(), [](unsigned char c) { return std::tolower(c); });
+  if (scheme == "https") return std::unexpected("https is not supported, only http");
+  if (scheme != "http") return std::unexpected("invalid URL: the scheme is not http");
+  url.remove_prefix(scheme_end + 3);
+  const std::string_view authority = url.substr(0, url.find_first_of("/?#"));
+
+  const size_t host_end = authority.find(':', authority.starts_with('[') ? authority.find(']') : 0);
+  if (!is_host(authority.substr(0, host_end))) return std::unexpected("invalid URL: bad host");
+  const bool has_port = host_end != std::string_view::npos;
+  if (has_port) {
+    const char* const end = authority.data() + authority.size();
+    uint16_t port;
+    const auto [rest, error] = std::from_chars(authority.data() + host_end + 1, end, port);
+    if (error != std::errc() || rest != end) return std::unexpected("invalid URL: bad port");
+  }
+  return Authority{std::string(authority), has_port};
+}
+
+// Why `channel` has no connection, which only a call that needs one can tell. Empty if there is one
+// by now.
+std::string connect_failure(const std::shared_ptr<grpc::Channel>& channel) {
+  grpc::CompletionQueue queue;
+  grpc::ClientContext context;
+  grpc::ByteBuffer response;
+  grpc::Status status;
+  const auto call = grpc::GenericStub(channel).PrepareUnaryCall(&context, "/", {}, &queue);
+  call->StartCall();
+  call->Finish(&response, &status, nullptr);
+  void* tag;
+  bool ok;
+  queue.Next(&tag, &ok);
+  return status.error_code() == grpc::StatusCode::UNAVAILABLE ? status.error_message() : "";
+}
+
+}  // namespace
+
+struct RpcChannel::Endpoint {
+  std::string target;
+  grpc::ChannelArguments arguments;
+  std::mutex mutex;
+  std::shared_ptr<grpc::Channel> channel;  // guarded by `mutex`
+
+  Endpoint(const Authority& authority, Bound connect_bound);
+  ~Endpoint();
+  std::shared_ptr<grpc::Channel> new_channel() const {
+    return grpc::CreateCustomChannel(target, grpc::InsecureChannelCredentials(), arguments);
+  }
+};
+
+RpcChannel::Endpoint::Endpoint(const Authority& authority, Bound connect_bound)
+    : target("dns:///" + authority.text + (authority.has_port ? "" : ":80")) {
+  arguments.SetString(GRPC_ARG_DEFAULT_AUTHORITY, authority.text);
+  arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
+  arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
+  arguments.SetInt(GRPC_ARG_SERVICE_CONFIG_DISABLE_RESOLUTION, 1);
+  arguments.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);
+  arguments.SetInt(GRPC_ARG_CLIENT_IDLE_TIMEOUT_MS, std::numeric_limits<int>::max());
+  arguments.SetInt(GRPC_COMPRESSION_CHANNEL_ENABLED_ALGORITHMS_BITSET, 1 << GRPC_COMPRESS_NONE);
+  arguments.SetMaxReceiveMessageSize(-1);  // calls have their own limit
+  arguments.SetMaxSendMessageSize(-1);
+  grpc::ResourceQuota quota;
+  quota.Resize(CONNECTION_MEMORY_MAX);
+  arguments.SetResourceQuota(quota);
+
+  // The time that one attempt may take. A peer that accepts the connection and stays silent holds
+  // it for that long, even if nobody wants it any more.
+  const int64_t most = std::numeric_limits<int>::max();
+  const int64_t attempt_ms = std::min<int64_t>(connect_bound ? connect_bound->count() : most, most);
+  arguments.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, static_cast<int>(attempt_ms));
+  arguments.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS,
+                   static_cast<int>(std::min<int64_t>(attempt_ms, 1000)));
+}
+
+namespace {
+
+// Lets go of a channel once it isn't connecting: the library never closes a connection that comes
+// up after its channel has gone.
+class ConnectingChannel final : ClientOperation {
+ public:
+  static void drop(std::shared_ptr<grpc::Channel> channel) {
+    if (!channel || channel->GetState(false) != GRPC_CHANNEL_CONNECTING) return;
+    if (const auto queue = client_queue()) {
+      auto* const kept = new ConnectingChannel;
+      kept->channel_ = std::move(channel);
+      kept->channel_->NotifyOnStateChange(GRPC_CHANNEL_CONNECTING, Clock::time_point::max(), *queue,
+                                          static_cast<ClientOperation*>(kept));
+    }
+  }
+
+ private:
+  void on_done(bool) override { delete this; }
+
+  std::shared_ptr<grpc::Channel> channel_;
+};
+
+}  // namespace
+
+RpcChannel::Endpoint::~Endpoint() { ConnectingChannel::drop(std::move(channel)); }
+
+std::string peer_url(const std::string& address) {
+  return address.find("://") == std::string::npos ? "http://" + address : address;
+}
+
+std::expected<RpcChannel, std::string> RpcChannel::open(const std::string& url, Bound bound) {
+  KORVEL_TRY(authority, authority_of(url));
+  RpcChannel channel;
+  channel.endpoint_ = std::make_shared<Endpoint>(authority, bound);
+  return channel;
+}
+
+std::expected<RpcChannel, std::string> RpcChannel::connect(const std::string& url, Bound bound) {
+  const auto deadline = bound ? Clock::now() + *bound : Clock::time_point::max();
+  KORVEL_TRY(channel, open(url, bound));
+  const auto transport = channel.transport();
+  while (true) {
+    const grpc_connectivity_state state = transport->GetState(true);
+    if (state == GRPC_CHANNEL_READY) return channel;
+    if (Clock::now() >= deadline) return std::unexpected("timeout");
+    if (state == GRPC_CHANNEL_TRANSIENT_FAILURE) {
+      std::string failure = connect_failure(transport);
+      if (!failure.empty()) return std::unexpected(std::move(failure));
+    } else {
+      transport->WaitForStateChange(state, deadline);
+    }
+  }
+}
+
+std::shared_ptr<grpc::Channel> RpcChannel::transport() const {
+  if (!endpoint_) return nullptr;
+  const std::lock_guard lock(endpoint_->mutex);
+  auto& channel = endpoint_->channel;
+  // After a failure the library pauses, longer each time, and fails all calls until then. A new
+  // channel tries at once.
+  if (!channel || channel->GetState(true) == GRPC_CHANNEL_TRANSIENT_FAILURE) {
+    channel = endpoint_->new_channel();
+    channel->GetState(true);
+  }
+  return channel;
+}
+
+void RpcChannel::give_up(const std::shared_ptr<grpc::Channel>& broken) const {
+  const std::lock_guard lock(endpoint_->mutex);
+  if (endpoint_->channel == broken) ConnectingChannel::drop(std::move(endpoint_->channel));
+}
+
+}  // namespace korvel::proto
