@@ -31,7 +31,7 @@ std::vector<uint32_t> CentroidModel::nearest_leaves(std::span<const float> query
   std::vector<uint32_t> leaves = shortlist(VectorMetric::Euclidean, query, levels.back(), most);
   BestScores nearest(most);
   std::vector<double> distances;
-  for_gathered_rows(levels.back(), dim, leaves,
+  for_gathered_rows({levels.back(), dim}, leaves,
                     [&](std::span<const uint32_t> numbers, std::span<const float> centroids) {
                       distances.resize(numbers.size());
                       squared_distances(query, centroids, distances);

@@ -30,7 +30,7 @@ std::expected<std::vector<VectorCandidate>, VectorError> FlatVectorIndex::search
   // The records lie in the order that settles equal scores.
   BestScores best(k);
   std::vector<double> scores;
-  for_gathered_rows(records_.values(), dim, left,
+  for_gathered_rows({records_.values(), dim}, left,
                     [&](std::span<const uint32_t> numbers, std::span<const float> vectors) {
                       scores.resize(numbers.size());
                       score_all(metric_, query, vectors, scores);

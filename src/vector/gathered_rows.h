@@ -7,26 +7,26 @@
 #include <span>
 #include <vector>
 
+#include "vector/points.h"
+
 namespace korvel::vector {
 
 // Calls task(numbers, vectors) for a few of the ascending `numbers` at a time; their vectors lie
-// end to end. `rows` holds vectors of `dim` values.
+// end to end.
 template <typename Task>
-void for_gathered_rows(std::span<const float> rows, size_t dim, std::span<const uint32_t> numbers,
-                       const Task& task) {
+void for_gathered_rows(const Points& points, std::span<const uint32_t> numbers, const Task& task) {
   constexpr size_t MOST = 64;
   std::vector<float> gathered;
   while (!numbers.empty()) {
     const std::span<const uint32_t> some = numbers.first(std::min(MOST, numbers.size()));
     numbers = numbers.subspan(some.size());
-    if (some.back() - some.front() == some.size() - 1) {  // they are neighbours already
-      task(some, rows.subspan(some.front() * dim, some.size() * dim));
+    if (points.are_neighbours() && some.back() - some.front() == some.size() - 1) {
+      task(some, std::span(points[some.front()].data(), some.size() * points.dim()));
       continue;
     }
     gathered.clear();
     for (const uint32_t number : some) {
-      const std::span<const float> row = rows.subspan(number * dim, dim);
-      gathered.insert(gathered.end(), row.begin(), row.end());
+      gathered.insert(gathered.end(), points[number].begin(), points[number].end());
     }
     task(some, std::span<const float>(gathered));
   }

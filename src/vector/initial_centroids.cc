@@ -39,12 +39,12 @@ constexpr size_t MAX_CODED_DIM = size_t{1} << 17;  // products of longer codes m
 
 class Spread {
  public:
-  Spread(std::span<const float> points, size_t dim)
-      : values_(points),
-        dim_(dim),
-        codes_(points.size()),
-        points_(points.size() / dim),
-        distances_(points.size() / dim) {
+  explicit Spread(const Points& points)
+      : points_(points),
+        dim_(points.dim()),
+        codes_(points.size() * points.dim()),
+        coded_(points.size()),
+        distances_(points.size()) {
     for_ranges([&](size_t begin, size_t end) {
       for (size_t i = begin; i < end; ++i) encode(i);
     });
@@ -58,10 +58,9 @@ class Spread {
                                       codes_.begin() + (centroid + 1) * dim_);
     for_ranges([&](size_t begin, size_t end) {
       std::vector<uint32_t> nearer(end - begin);
-      nearer.resize(KORVEL_SIMD_CALL(list_nearer(codes_.data() + begin * dim_,
-                                                 points_.data() + begin, end - begin, dim_,
-                                                 centre.data(), points_[centroid], nearer.data())));
-      measure(begin, nearer, centroid);
+      nearer.resize(KORVEL_SIMD_CALL(list_nearer(codes_.data(), coded_.data(), begin, end, dim_,
+                                                 centre.data(), coded_[centroid], nearer.data())));
+      measure(nearer, centroid);
     });
     has_centroid_ = true;
   }
@@ -69,20 +68,18 @@ class Spread {
  private:
   template <typename Task>
   void for_ranges(const Task& task) {
-    base::ForkJoinPool::shared().parallel_ranges(points_.size(), POINTS_PER_TASK, task);
+    base::ForkJoinPool::shared().parallel_ranges(coded_.size(), POINTS_PER_TASK, task);
   }
-
-  std::span<const float> values(size_t point) const { return values_.subspan(point * dim_, dim_); }
 
   void encode(size_t point) {
     int8_t* const codes = codes_.data() + point * dim_;
     float largest = 0;
     float nothing = 0;  // unless a value is infinite or not a number
-    for (const float value : values(point)) {
+    for (const float value : points_[point]) {
       nothing += value * 0;
       largest = std::max(largest, std::abs(value));
     }
-    CodedPoint& coded = points_[point];
+    CodedPoint& coded = coded_[point];
     coded = {
         .scale = 0, .squares = 0, .error = std::numeric_limits<double>::infinity(), .reach = 0};
     if (nothing == 0 && dim_ <= MAX_CODED_DIM) {
@@ -91,7 +88,7 @@ class Spread {
       double squares = 0;
       double errors = 0;
       for (size_t i = 0; i < dim_; ++i) {
-        const double value = values(point)[i];
+        const double value = points_[point][i];
         codes[i] = static_cast<int8_t>(value * factor + std::copysign(0.5, value));
         const double difference = value - codes[i] * coded.scale;
         squares += static_cast<double>(codes[i] * codes[i]);
@@ -103,27 +100,26 @@ class Spread {
     coded.reach = std::numeric_limits<double>::infinity();
   }
 
-  // Measures the distances of some points behind `begin` to a new centroid.
-  void measure(size_t begin, std::span<const uint32_t> some, size_t centroid) {
+  // Measures the distances of some points to a new centroid.
+  void measure(std::span<const uint32_t> some, size_t centroid) {
     std::vector<double> found;
-    for_gathered_rows(values_.subspan(begin * dim_), dim_, some,
-                      [&](std::span<const uint32_t> numbers, std::span<const float> rows) {
-                        found.resize(numbers.size());
-                        squared_distances(values(centroid), rows, found);
-                        for (size_t i = 0; i < numbers.size(); ++i) {
-                          const size_t point = begin + numbers[i];
-                          if (has_centroid_ && !(found[i] < distances_[point])) continue;
-                          distances_[point] = found[i];
-                          points_[point].reach =
-                              std::sqrt(found[i]) * (1 + 1e-9) + points_[point].error;
-                        }
-                      });
+    for_gathered_rows(
+        points_, some, [&](std::span<const uint32_t> numbers, std::span<const float> rows) {
+          found.resize(numbers.size());
+          squared_distances(points_[centroid], rows, found);
+          for (size_t i = 0; i < numbers.size(); ++i) {
+            const uint32_t point = numbers[i];
+            if (has_centroid_ && !(found[i] < distances_[point])) continue;
+            distances_[point] = found[i];
+            coded_[point].reach = std::sqrt(found[i]) * (1 + 1e-9) + coded_[point].error;
+          }
+        });
   }
 
-  std::span<const float> values_;
-  size_t dim_;
+  const Points points_;
+  const size_t dim_;
   std::vector<int8_t> codes_;
-  std::vector<CodedPoint> points_;
+  std::vector<CodedPoint> coded_;
   std::vector<double> distances_;
   bool has_centroid_ = false;
 };
@@ -145,9 +141,8 @@ size_t pick(std::span<const double> distances, double target) {
 
 }  // namespace
 
-std::vector<uint32_t> choose_initial_centroids(std::span<const float> points, uint32_t dim,
-                                               size_t count, uint64_t seed) {
-  Spread spread(points, dim);
+std::vector<uint32_t> choose_initial_centroids(const Points& points, size_t count, uint64_t seed) {
+  Spread spread(points);
   Xorshift random(splitmix(seed));
   std::vector<uint32_t> chosen = {static_cast<uint32_t>(random.next() % spread.distances().size())};
   while (chosen.size() < count) {

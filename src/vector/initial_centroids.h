@@ -6,14 +6,14 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <vector>
+
+#include "vector/points.h"
 
 namespace korvel::vector {
 
-// The numbers of `count` points, of which there is at least one. Points that hold the same values
-// can come up several times. `points` holds vectors of `dim` values end to end.
-std::vector<uint32_t> choose_initial_centroids(std::span<const float> points, uint32_t dim,
-                                               size_t count, uint64_t seed);
+// The numbers of `count` of the points, of which there is at least one. Points that hold the same
+// values can come up several times.
+std::vector<uint32_t> choose_initial_centroids(const Points& points, size_t count, uint64_t seed);
 
 }  // namespace korvel::vector

@@ -1,10 +1,12 @@
 // The loops behind vector/initial_centroids.h.
 
-// Lists the points that may lie nearer to `centre` than to the centroids so far.
-size_t list_nearer(const int8_t* codes, const CodedPoint* points, size_t count, size_t dim,
-                   const int16_t* centre_codes, const CodedPoint& centre, uint32_t* nearer) {
+// Lists the points from `begin` to `end` that may lie nearer to `centre` than to the centroids so
+// far.
+size_t list_nearer(const int8_t* codes, const CodedPoint* points, size_t begin, size_t end,
+                   size_t dim, const int16_t* centre_codes, const CodedPoint& centre,
+                   uint32_t* nearer) {
   size_t listed = 0;
-  for (size_t i = 0; i < count; ++i) {
+  for (size_t i = begin; i < end; ++i) {
     const int8_t* const code = codes + i * dim;
     int32_t product = 0;
     for (size_t j = 0; j < dim; ++j) product += static_cast<int16_t>(code[j]) * centre_codes[j];

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 #include "base/assert.h"
 #include "base/fork_join.h"
@@ -18,23 +17,12 @@ namespace {
 constexpr uint32_t UNASSIGNED = UINT32_MAX;
 constexpr size_t POINTS_PER_TASK = 96;
 
-// Vectors of one dimension, end to end.
-struct Points {
-  std::span<const float> values;
-  uint32_t dim;
-
-  size_t size() const { return values.size() / dim; }
-  std::span<const float> operator[](size_t i) const { return values.subspan(i * dim, dim); }
-};
-
-// Every so many points are looked at, starting with the first. All threads copy: most of the time
-// goes into pages of memory that are touched for the first time.
-std::unique_ptr<float[]> every_nth(const Points& points, size_t stride, size_t count) {
-  auto chosen = std::make_unique_for_overwrite<float[]>(count * points.dim);
-  base::parallel_for(count, [&](size_t i) {
-    std::ranges::copy(points[i * stride], chosen.get() + i * points.dim);
-  });
-  return chosen;
+void assign(const Points& points, std::span<const float> centroids, std::span<uint32_t> nearest) {
+  const NearestCentroid index(centroids, static_cast<uint32_t>(points.dim()));
+  base::ForkJoinPool::shared().parallel_ranges(
+      nearest.size(), POINTS_PER_TASK, [&](size_t begin, size_t end) {
+        index.find(points, begin, nearest.subspan(begin, end - begin));
+      });
 }
 
 // The points of each centroid, in their order.
@@ -57,7 +45,7 @@ struct Clusters {
 
 // Moves each centroid to the mean of its points.
 void move_to_means(const Points& points, const Clusters& clusters, std::span<float> centroids) {
-  const uint32_t dim = points.dim;
+  const size_t dim = points.dim();
   base::parallel_for(centroids.size() / dim, [&](size_t centroid) {
     const std::span<const uint32_t> members = clusters[centroid];
     if (members.empty()) return;
@@ -75,7 +63,7 @@ void move_to_means(const Points& points, const Clusters& clusters, std::span<flo
 // Moves centroids without points to the points farthest from their centroids, each to another one.
 void refill_empty(const Points& points, std::span<const uint32_t> assigned,
                   const Clusters& clusters, std::span<float> centroids) {
-  const uint32_t dim = points.dim;
+  const size_t dim = points.dim();
   std::vector<uint32_t> empty;
   for (uint32_t i = 0; i < centroids.size() / dim; ++i) {
     if (clusters[i].empty()) empty.push_back(i);
@@ -110,24 +98,18 @@ void refill_empty(const Points& points, std::span<const uint32_t> assigned,
 std::vector<float> kmeans::train(std::span<const float> points, uint32_t dim, uint64_t k,
                                  uint64_t seed, const KmeansConfig& config) {
   if (points.empty() || k == 0) return {};
-  Points sample{points, dim};
+  const size_t count = points.size() / dim;
   const uint64_t most = std::max<uint64_t>(config.max_sample, 1);
-  const size_t stride = sample.size() / most + (sample.size() % most != 0);
-  std::unique_ptr<float[]> chosen;
-  if (stride > 1) {
-    const size_t count = (sample.size() - 1) / stride + 1;
-    chosen = every_nth(sample, stride, count);
-    sample.values = std::span(chosen.get(), count * dim);
-  }
+  const Points sample(points, dim, count / most + (count % most != 0));
 
   std::vector<float> centroids;
   for (const uint32_t point :
-       choose_initial_centroids(sample.values, dim, std::min<uint64_t>(k, sample.size()), seed))
+       choose_initial_centroids(sample, std::min<uint64_t>(k, sample.size()), seed))
     centroids.insert(centroids.end(), sample[point].begin(), sample[point].end());
   std::vector<uint32_t> assigned(sample.size(), UNASSIGNED);
   std::vector<uint32_t> nearest(sample.size());
   for (uint64_t i = 0; i < config.iterations; ++i) {
-    assign_nearest(sample.values, centroids, dim, nearest);
+    assign(sample, centroids, nearest);
     if (nearest == assigned) break;
     assigned.swap(nearest);
     const Clusters clusters(assigned, centroids.size() / dim);
@@ -140,13 +122,7 @@ std::vector<float> kmeans::train(std::span<const float> points, uint32_t dim, ui
 void kmeans::assign_nearest(std::span<const float> points, std::span<const float> centroids,
                             uint32_t dim, std::span<uint32_t> nearest) {
   KORVEL_ASSERT(points.size() == nearest.size() * dim, "one centroid is found for each point");
-  if (nearest.empty()) return;
-  const NearestCentroid index(centroids, dim);
-  base::ForkJoinPool::shared().parallel_ranges(
-      nearest.size(), POINTS_PER_TASK, [&](size_t begin, size_t end) {
-        index.find(points.subspan(begin * dim, (end - begin) * dim),
-                   nearest.subspan(begin, end - begin));
-      });
+  if (!nearest.empty()) assign(Points(points, dim), centroids, nearest);
 }
 
 }  // namespace korvel::vector

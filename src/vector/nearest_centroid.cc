@@ -65,7 +65,7 @@ NearestCentroid::NearestCentroid(std::span<const float> centroids, uint32_t dim)
   }
 }
 
-void NearestCentroid::find(std::span<const float> points, std::span<uint32_t> nearest) const {
+void NearestCentroid::find(const Points& points, size_t first, std::span<uint32_t> nearest) const {
   std::ranges::fill(nearest, 0);
   if (count_ <= 1) return;
   const size_t stride = offsets_.size();
@@ -82,7 +82,7 @@ void NearestCentroid::find(std::span<const float> points, std::span<uint32_t> ne
     // What earlier points left in the last group does no harm.
     for (size_t i = 0; i < count; ++i) {
       float* const to = scratch.points.data() + i / POINTS * POINTS * dim_ + i % POINTS;
-      const float* const from = points.data() + (begin + i) * dim_;
+      const float* const from = points[first + begin + i].data();
       for (size_t j = 0; j < dim_; ++j) to[j * POINTS] = from[j];
     }
     for (size_t panel = 0; panel < stride; panel += PANEL) {
@@ -93,7 +93,7 @@ void NearestCentroid::find(std::span<const float> points, std::span<uint32_t> ne
       }
     }
     for (size_t i = 0; i < count; ++i) {
-      nearest[begin + i] = settle(points.subspan((begin + i) * dim_, dim_),
+      nearest[begin + i] = settle(points[first + begin + i],
                                   std::span(scratch.ranks).subspan(i * stride, stride), scratch);
     }
   }

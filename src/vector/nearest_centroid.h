@@ -10,6 +10,8 @@
 #include <span>
 #include <vector>
 
+#include "vector/points.h"
+
 namespace korvel::vector {
 
 class NearestCentroid {
@@ -17,9 +19,10 @@ class NearestCentroid {
   // Keeps a view of `centroids`, vectors of `dim` values end to end.
   NearestCentroid(std::span<const float> centroids, uint32_t dim);
 
-  // For each point the centroid at the least distance, the first of those equally near. A distance
-  // that is infinite or not a number is never the least; without another it is centroid 0.
-  void find(std::span<const float> points, std::span<uint32_t> nearest) const;
+  // For each point from `first` on the centroid at the least distance, the first of those equally
+  // near. A distance that is infinite or not a number is never the least; without another it is
+  // centroid 0.
+  void find(const Points& points, size_t first, std::span<uint32_t> nearest) const;
 
  private:
   struct Scratch;
