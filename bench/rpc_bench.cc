@@ -11,6 +11,7 @@
 #include <benchmark/benchmark.h>
 #include <grpcpp/create_channel.h>
 #include <grpcpp/generic/generic_stub.h>
+#include <malloc.h>
 
 #include "proto/message_codec.h"
 #include "proto/rpc_server.h"
@@ -65,6 +66,9 @@ std::shared_ptr<grpc::Channel> connect(const RpcServer& server) {
 }
 
 std::unique_ptr<RpcServer> start_server() {
+  // As rpc_server.h advises.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
   auto server = RpcServer::start("127.0.0.1:0", {.data = std::make_shared<EchoService>()});
   if (!server) std::abort();
   return std::move(*server);

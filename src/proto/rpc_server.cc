@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <grpc/grpc.h>
+#include <grpc/support/log.h>
 #include <grpcpp/resource_quota.h>
 #include <grpcpp/server_builder.h>
 #include <netdb.h>
@@ -14,6 +15,7 @@
 #include <unistd.h>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "base/result.h"
 #include "proto/call_methods.h"
 
@@ -35,6 +37,14 @@ constexpr size_t ACCEPTING_CALLS = 64;
 // up it ends calls at random, which their clients see as RESOURCE_EXHAUSTED, until the rest fits;
 // the peak measured is a tenth above.
 constexpr size_t RECEIVED_BYTES_MAX = size_t{1} << 30;
+
+// The library would write to the standard error by itself.
+void log_for_library(gpr_log_func_args* event) {
+  const auto level = event->severity == GPR_LOG_SEVERITY_ERROR  ? base::LogLevel::Warn
+                     : event->severity == GPR_LOG_SEVERITY_INFO ? base::LogLevel::Info
+                                                                : base::LogLevel::Debug;
+  base::log_event(level, "grpc", event->message);
+}
 
 // The library keeps to itself why it can't listen: find out by trying the same.
 std::string bind_failure(const std::string& address) {
@@ -69,7 +79,8 @@ struct RpcServer::State final : CallRouter {
   std::expected<void, std::string> start_pools();
   std::expected<void, std::string> listen(const std::string& address);
   std::expected<void, std::string> start_threads();
-  void serve(grpc::ServerCompletionQueue& queue);
+  // Ends the process on exceptions: without this thread calls would wait for ever.
+  void serve(grpc::ServerCompletionQueue& queue) noexcept;
 
   std::unique_ptr<CallHandler> route(std::string_view path, ServerCall& call) override {
     return methods.begin(path, call);
@@ -107,8 +118,9 @@ std::expected<void, std::string> RpcServer::State::listen(const std::string& add
   builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_GZIP, false);
   builder.SetResourceQuota(grpc::ResourceQuota().Resize(RECEIVED_BYTES_MAX));
   builder.RegisterAsyncGenericService(&service_);
-  // One thread can read and write the bytes of thousands of calls; the work is done on the pools.
-  const size_t queue_count = std::clamp<size_t>(base::available_cpus() / 4, 1, 8);
+  // The work is done on the pools: one thread moves the bytes of 50,000 calls a second, and with
+  // more of them each call costs more, because they wake each other.
+  const size_t queue_count = std::clamp<size_t>(base::available_cpus() / 8, 1, 8);
   while (queues.size() < queue_count) queues.push_back(builder.AddCompletionQueue());
   server = builder.BuildAndStart();
   if (server == nullptr)
@@ -116,7 +128,7 @@ std::expected<void, std::string> RpcServer::State::listen(const std::string& add
   return {};
 }
 
-void RpcServer::State::serve(grpc::ServerCompletionQueue& queue) {
+void RpcServer::State::serve(grpc::ServerCompletionQueue& queue) noexcept {
   for (size_t i = 0; i < ACCEPTING_CALLS; ++i) ServerCall::accept(*this, queue);
   is_accepting.release();
   void* operation = nullptr;
@@ -137,6 +149,7 @@ std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const st
                                                                         Services services) {
   std::unique_ptr<RpcServer> server(new RpcServer(std::make_unique<State>(std::move(services))));
   State& state = *server->state_;
+  gpr_set_log_function(log_for_library);
   KORVEL_TRY_VOID(state.start_pools());
   bind_methods(state.methods, state.services, state.health, state.reports, state.pools);
   KORVEL_TRY_VOID(state.listen(address));

@@ -2,7 +2,11 @@
 // what clients see of every call alike: paths, size limits, refusals and the order of a stream's
 // parts; the answers themselves come from the services (services.h).
 //
-// Threads: any thread may call. Methods run on threads of the server's own.
+// Threads: any thread may call. Methods run on threads of the server's own, and must not shut it
+// down.
+//
+// Streams of large messages go ten times faster in a process that keeps freed memory instead of
+// giving it back after each: mallopt(M_MMAP_THRESHOLD, 32 MiB), mallopt(M_TRIM_THRESHOLD, 64 MiB).
 #pragma once
 
 #include <chrono>
@@ -26,7 +30,8 @@ struct Services {
 
 class RpcServer {
  public:
-  // Listens on `address`, "host:port"; port 0 takes a free one. The error says why it can't.
+  // Listens on `address`: "host:port", where port 0 takes a free one, "[::1]:port" or "unix:path".
+  // The error says why it can't.
   static std::expected<std::unique_ptr<RpcServer>, std::string> start(const std::string& address,
                                                                       Services services);
   // As shutdown() with no time to end.

@@ -484,6 +484,17 @@ TEST_F(RpcServerTest, RefusesUnknownPaths) {
   EXPECT_EQ(stub->Health(&context, {}, &response).error_code(), StatusCode::UNIMPLEMENTED);
 }
 
+TEST_F(RpcServerTest, TakesNoCompressedRequests) {
+  grpc::ClientContext context;
+  context.set_compression_algorithm(GRPC_COMPRESS_GZIP);
+  v1::WriteRequest request;
+  request.set_namespace_(std::string(1000, 'x'));
+  v1::WriteResponse response;
+  EXPECT_EQ(data_stub()->Write(&context, request, &response).error_code(),
+            StatusCode::UNIMPLEMENTED);
+  EXPECT_EQ(data->writes, 0);
+}
+
 TEST_F(RpcServerTest, ReadsRequestsByTheRulesOfTheirKind) {
   const std::string unary = "/korvel.v1.DataService/Write";
   const std::string client_stream = "/korvel.v1.DataService/WriteStream";

@@ -22,6 +22,7 @@ void SingleRequestCall::on_read(grpc::ByteBuffer* message) {
 }
 
 void SingleRequestCall::on_pool() {
+  if (call_.cancelled()) return call_.finish(grpc::Status::CANCELLED);
   if (!surplus_.Valid()) return answer(request_);
   const grpc::Status status = run_service([&] { return decode(surplus_, *empty_request()); });
   surplus_.Clear();
