@@ -4,15 +4,6 @@
 using Doubles = Lanes::Doubles;
 using Floats = Lanes::Floats;
 
-// Each lane goes through as many additions as halving takes.
-float total_of(Floats values) {
-  float lanes[Lanes::FLOATS];
-  Lanes::store(lanes, values);
-  for (size_t half = Lanes::FLOATS / 2; half > 0; half /= 2)
-    for (size_t i = 0; i < half; ++i) lanes[i] += lanes[i + half];
-  return lanes[0];
-}
-
 float largest_of(Floats values) {
   float lanes[Lanes::FLOATS];
   Lanes::store(lanes, values);
@@ -23,16 +14,19 @@ float largest_of(Floats values) {
 
 Floats size_of(Floats values) { return values < 0.0F ? -values : values; }
 
-// What a query has to do with a centroid, apart from the rotation.
-void compare_with_centroid(const float* query, const float* centroid, size_t dim,
+// The difference of a query to a centroid, and what else they have to do with each other.
+void compare_with_centroid(const float* query, const float* centroid, size_t dim, float* residual,
                            LeafTerms& terms) {
   Doubles low = Lanes::all(0.0);
   Doubles high = low;
   Floats squares = Lanes::all(0.0F);
+  Floats total = squares;
   size_t i = 0;
   for (; i + Lanes::FLOATS <= dim; i += Lanes::FLOATS) {
     const Floats a = Lanes::load(query + i);
     const Floats b = Lanes::load(centroid + i);
+    Lanes::store(residual + i, a - b);
+    total += size_of(a - b);
     low += Lanes::widen_low(a) * Lanes::widen_low(b);
     high += Lanes::widen_high(a) * Lanes::widen_high(b);
     squares = Lanes::multiply_add(a - b, a - b, squares);
@@ -42,9 +36,13 @@ void compare_with_centroid(const float* query, const float* centroid, size_t dim
   terms.query_dot_centroid = 0;
   for (const double lane : lanes) terms.query_dot_centroid += lane;
   terms.residual_square = total_of(squares);
+  terms.residual_total = total_of(total);
   for (; i < dim; ++i) {
+    const float difference = query[i] - centroid[i];
+    residual[i] = difference;
     terms.query_dot_centroid += static_cast<double>(query[i]) * static_cast<double>(centroid[i]);
-    terms.residual_square += (query[i] - centroid[i]) * (query[i] - centroid[i]);
+    terms.residual_square += difference * difference;
+    terms.residual_total += difference < 0 ? -difference : difference;
   }
 }
 
@@ -123,6 +121,27 @@ float rank_codes(const float* factors, size_t stride, size_t count, const float*
   return largest_of(margin.largest) + total_of(margin.check);
 }
 
+// The least and the largest value.
+void find_range(const float* values, size_t count, float& least, float& largest) {
+  least = largest = values[0];
+  size_t i = 0;
+  if (count >= Lanes::FLOATS) {
+    Floats low = Lanes::load(values);
+    Floats high = low;
+    for (; i + Lanes::FLOATS <= count; i += Lanes::FLOATS) {
+      const Floats part = Lanes::load(values + i);
+      low = part < low ? part : low;
+      high = part > high ? part : high;
+    }
+    least = -largest_of(-low);
+    largest = largest_of(high);
+  }
+  for (; i < count; ++i) {
+    least = values[i] < least ? values[i] : least;
+    largest = values[i] > largest ? values[i] : largest;
+  }
+}
+
 // How many of the values are at least `limit`.
 size_t count_at_least(const float* values, size_t padded_count, float limit) {
   size_t count = 0;
@@ -160,7 +179,6 @@ float signed_sum(const float* values, const uint64_t* signs, size_t padded_dim) 
 
 // The sum of products with an eight-bit code, of which there are `dim`.
 float code_product(const float* values, const int8_t* codes, size_t dim) {
-  using Bytes [[gnu::vector_size(Lanes::FLOATS)]] = int8_t;
   constexpr size_t PARTS = 4;
   Floats sums[PARTS];
   for (Floats& sum : sums) sum = Lanes::all(0.0F);
@@ -168,10 +186,8 @@ float code_product(const float* values, const int8_t* codes, size_t dim) {
   for (; i + PARTS * Lanes::FLOATS <= dim; i += PARTS * Lanes::FLOATS) {
     for (size_t part = 0; part < PARTS; ++part) {
       const size_t at = i + part * Lanes::FLOATS;
-      Bytes code;
-      __builtin_memcpy(&code, codes + at, sizeof(code));
-      sums[part] = Lanes::multiply_add(__builtin_convertvector(code, Floats),
-                                       Lanes::load(values + at), sums[part]);
+      sums[part] =
+          Lanes::multiply_add(load_codes(codes + at), Lanes::load(values + at), sums[part]);
     }
   }
   float rest = 0;

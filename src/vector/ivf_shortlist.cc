@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "base/total_order.h"
+#include "vector/ivf_lanes.h"
 #include "vector/rabitq_scan.h"
 
 namespace korvel::vector {
@@ -32,6 +33,7 @@ constexpr size_t padded(size_t count) { return (count + PADDING - 1) / PADDING *
 struct LeafTerms {
   double query_dot_centroid;
   float residual_square;
+  float residual_total;  // of the sizes of its components
 };
 
 // Ranks order candidates as their estimated scores do: they are these scores without what all
@@ -75,11 +77,11 @@ class RankedCandidates {
   // The highest number that `count` ranks reach, at most as many as there are.
   float reached_by(size_t count) {
     ranks_.resize(padded(size()), NEVER);
-    const auto [least, most] = std::ranges::minmax(std::span(ranks_).first(size()));
-    if (count_at_least(most) >= count) return most;
+    float low = 0;
+    float high = 0;
+    KORVEL_SIMD_CALL(find_range(ranks_.data(), size(), low, high));
+    if (count_at_least(high) >= count) return high;
     // From here on `count` ranks reach `low`, and fewer reach `high`.
-    float low = least;
-    float high = most;
     for (;;) {
       const auto middle = static_cast<float>((double{low} + high) / 2);
       if (middle <= low || middle >= high) return low;
@@ -180,8 +182,8 @@ class Search {
   RankTerms enter_leaf(const ProbedLeaf& leaf) {
     LeafTerms leaf_terms;
     const std::span<const float> centroid = model_.leaf_centroid(leaf.id);
-    KORVEL_SIMD_CALL(
-        compare_with_centroid(query_.data(), centroid.data(), query_.size(), leaf_terms));
+    KORVEL_SIMD_CALL(compare_with_centroid(query_.data(), centroid.data(), query_.size(),
+                                           residual_.data(), leaf_terms));
     const float sizes = KORVEL_SIMD_CALL(subtract_rotated(
         rotated_query_.data(), centroids_[leaf.id].data(), residual_.size(), residual_.data()));
     residual_total_ = sizes;
@@ -212,6 +214,7 @@ class Search {
     for (size_t slot = 0; slot < leaves_.size(); ++slot) {
       const ProbedLeaf& probed = leaves_[slot];
       const IvfLeaf& leaf = *probed.leaf;
+      if (slot + 1 < leaves_.size()) prefetch_leaf(*leaves_[slot + 1].leaf);
       sums.resize(leaf.size());
       ranks.resize(padded(leaf.size()));
       found.resize(padded(leaf.size()));
@@ -242,7 +245,10 @@ class Search {
     if (open.missing > 0) refine(open);
     settle(open, chosen);
     if (open.missing > 0) decide(open, chosen);
-    std::ranges::sort(chosen);
+    // Most are in order already.
+    const auto rest = std::ranges::is_sorted_until(chosen);
+    std::sort(rest, chosen.end());
+    std::inplace_merge(chosen.begin(), rest, chosen.end());
     return true;
   }
 
@@ -365,6 +371,20 @@ class Search {
     return result;
   }
 
+  static void prefetch_leaf(const IvfLeaf& leaf) {
+    for (size_t i = 0; i < leaf.rabitq_words.size(); i += CACHE_LINE / sizeof(uint64_t))
+      __builtin_prefetch(&leaf.rabitq_words[i], 0, 2);
+    for (const IvfLeafEntry& entry : leaf.entries) __builtin_prefetch(&entry.rabitq, 0, 2);
+  }
+
+  // The codes of a search lie far apart, and the processor can't guess where.
+  void prefetch_code(const IvfPlace& place) const {
+    const IvfLeaf& leaf = *leaves_[place.leaf_slot].leaf;
+    __builtin_prefetch(&leaf.entries[place.entry_index].i8);
+    const std::span<const int8_t> code = leaf.i8_code(place.entry_index);
+    for (size_t i = 0; i < code.size(); i += CACHE_LINE) __builtin_prefetch(code.data() + i, 0, 2);
+  }
+
   // Numbers the places instead of the candidates.
   bool rank_by_eight_bits(std::span<const IvfPlace> places, RankedCandidates& ranked,
                           float& error) {
@@ -376,16 +396,13 @@ class Search {
       const ProbedLeaf& probed = leaves_[places[begin].leaf_slot];
       const std::span<const float> centroid = model_.leaf_centroid(probed.id);
       LeafTerms leaf_terms;
-      KORVEL_SIMD_CALL(compare_with_centroid(query_.data(), centroid.data(), dim, leaf_terms));
-      float total = 0;
-      for (size_t i = 0; i < dim; ++i) {
-        residual_[i] = query_[i] - centroid[i];
-        total += std::abs(residual_[i]);
-      }
+      KORVEL_SIMD_CALL(
+          compare_with_centroid(query_.data(), centroid.data(), dim, residual_.data(), leaf_terms));
       factors.clear();
       sums.clear();
       size_t end = begin;
       for (; end < places.size() && places[end].leaf_slot == places[begin].leaf_slot; ++end) {
+        if (end + PREFETCHED_CODES < places.size()) prefetch_code(places[end + PREFETCHED_CODES]);
         const uint32_t entry = places[end].entry_index;
         const I8Factors& i8 = probed.leaf->entries[entry].i8;
         factors.push_back({i8.scale, 1, i8.vector_norm, i8.residual_dot_centroid});
@@ -393,7 +410,8 @@ class Search {
             code_product(residual_.data(), probed.leaf->i8_code(entry).data(), dim)));
       }
       RankTerms terms = terms_for(leaf_terms);
-      terms.uncertainty += ROUNDING * static_cast<float>(dim / 16 + 30) * 128 * total * 1.01F;
+      terms.uncertainty +=
+          ROUNDING * static_cast<float>(dim / 16 + 30) * 128 * leaf_terms.residual_total * 1.01F;
       ranks.resize(padded(sums.size()));
       if (!rank(&factors[0].residual_norm, 4, sums, terms, ranks.data(), error)) return false;
       for (size_t i = begin; i < end; ++i)
@@ -406,6 +424,8 @@ class Search {
   static constexpr float LOWEST = std::numeric_limits<float>::lowest();
   static constexpr size_t ENTRY_STRIDE = sizeof(IvfLeafEntry) / sizeof(float);
   static constexpr size_t CONTENDERS_MIN = 512;
+  static constexpr size_t PREFETCHED_CODES = 8;
+  static constexpr size_t CACHE_LINE = 64;
 
   const CentroidModel& model_;
   const RabitqSpace& space_;

@@ -1,0 +1,66 @@
+// Two operations that the loops of vector/ivf_rank_loops.h need beside those of
+// vector/simd_lanes.h, and that compilers don't find by themselves.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "vector/simd_lanes.h"
+
+namespace korvel::vector {
+
+namespace baseline {
+
+// The sum of all lanes. Each goes through as many additions as halving takes.
+inline float total_of(Lanes::Floats values) {
+  return (values[0] + values[2]) + (values[1] + values[3]);
+}
+
+// As many eight-bit numbers as there are lanes.
+inline Lanes::Floats load_codes(const int8_t* from) {
+  return Lanes::Floats{static_cast<float>(from[0]), static_cast<float>(from[1]),
+                       static_cast<float>(from[2]), static_cast<float>(from[3])};
+}
+
+}  // namespace baseline
+
+#ifdef __x86_64__
+
+#pragma GCC push_options
+#pragma GCC target("avx2,fma")
+namespace avx2 {
+
+inline float total_of(Lanes::Floats values) {
+  const __m128 half = _mm_add_ps(_mm256_castps256_ps128(values), _mm256_extractf128_ps(values, 1));
+  const __m128 quarter = _mm_add_ps(half, _mm_movehl_ps(half, half));
+  return _mm_cvtss_f32(_mm_add_ss(quarter, _mm_movehdup_ps(quarter)));
+}
+
+inline Lanes::Floats load_codes(const int8_t* from) {
+  return _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(_mm_loadu_si64(from)));
+}
+
+}  // namespace avx2
+#pragma GCC pop_options
+
+#pragma GCC push_options
+#pragma GCC target("avx2,fma,avx512f,avx512bw,avx512dq,avx512vl")
+namespace avx512 {
+
+inline float total_of(Lanes::Floats values) {
+  return avx2::total_of(_mm256_add_ps(_mm512_maskz_extractf32x8_ps(0xFF, values, 0),
+                                      _mm512_maskz_extractf32x8_ps(0xFF, values, 1)));
+}
+
+// g++ 12 takes the plain intrinsics for uses of uninitialised memory.
+inline Lanes::Floats load_codes(const int8_t* from) {
+  const __m128i codes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+  return _mm512_maskz_cvtepi32_ps(0xFFFF, _mm512_maskz_cvtepi8_epi32(0xFFFF, codes));
+}
+
+}  // namespace avx512
+#pragma GCC pop_options
+
+#endif
+
+}  // namespace korvel::vector
