@@ -182,29 +182,32 @@ Result<LeafDirectory> decode_leaf_directory(std::string_view value, const Decode
 
 void put_leaf_entries(std::string& out, const IvfLeaf& leaf) {
   base::put_be32(out, static_cast<uint32_t>(leaf.size()));
-  char* at = extend(out, leaf.size() * (LEAF_ENTRY_BYTES_MIN +
-                                        leaf.words_per_entry() * sizeof(uint64_t) + leaf.dim));
-  for (size_t i = 0; i < leaf.size(); ++i) {
-    const IvfLeafEntry& entry = leaf.entries[i];
-    base::store_be32(at, entry.record_index);
-    store_key(at + 4, entry.key);
-    at += 4 + KEY_BYTES;
-    for (const float factor : {entry.rabitq.residual_norm, entry.rabitq.code_dot,
-                               entry.rabitq.vector_norm, entry.rabitq.residual_dot_centroid}) {
-      store_float(at, factor);
-      at += sizeof(factor);
+  const size_t bytes =
+      leaf.size() * (LEAF_ENTRY_BYTES_MIN + leaf.words_per_entry() * sizeof(uint64_t) + leaf.dim);
+  extend_by(out, bytes, [&](char* at) {
+    for (size_t i = 0; i < leaf.size(); ++i) {
+      const IvfLeafEntry& entry = leaf.entries[i];
+      base::store_be32(at, entry.record_index);
+      store_key(at + 4, entry.key);
+      at += 4 + KEY_BYTES;
+      for (const float factor : {entry.rabitq.residual_norm, entry.rabitq.code_dot,
+                                 entry.rabitq.vector_norm, entry.rabitq.residual_dot_centroid}) {
+        store_float(at, factor);
+        at += sizeof(factor);
+      }
+      for (const uint64_t word : leaf.rabitq_bits(i)) {
+        base::store_be64(at, word);
+        at += sizeof(word);
+      }
+      for (const float factor :
+           {entry.i8.scale, entry.i8.vector_norm, entry.i8.residual_dot_centroid}) {
+        store_float(at, factor);
+        at += sizeof(factor);
+      }
+      at = std::ranges::copy(leaf.i8_code(i), at).out;
     }
-    for (const uint64_t word : leaf.rabitq_bits(i)) {
-      base::store_be64(at, word);
-      at += sizeof(word);
-    }
-    for (const float factor :
-         {entry.i8.scale, entry.i8.vector_norm, entry.i8.residual_dot_centroid}) {
-      store_float(at, factor);
-      at += sizeof(factor);
-    }
-    at = std::ranges::copy(leaf.i8_code(i), at).out;
-  }
+    return bytes;
+  });
 }
 
 Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
@@ -218,9 +221,8 @@ Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
 
   leaf.entries.resize(count);
   leaf.rabitq_words.resize(count * words);
-  leaf.i8_codes.resize(size_t{count} * dimension);
+  leaf.i8_codes.reserve(size_t{count} * dimension);  // most of the leaf: not cleared first
   uint64_t* sign_word = leaf.rabitq_words.data();
-  int8_t* byte_code = leaf.i8_codes.data();
   for (IvfLeafEntry& entry : leaf.entries) {
     std::string_view stored;
     if (!reader.read_bytes(entry_bytes, stored)) return reader.truncated();
@@ -238,7 +240,8 @@ Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
     entry.i8 = {.scale = load_float(at),
                 .vector_norm = load_float(at + 4),
                 .residual_dot_centroid = load_float(at + 8)};
-    byte_code = std::copy_n(at + 12, dimension, byte_code);
+    const auto* const codes = reinterpret_cast<const int8_t*>(at + 12);
+    leaf.i8_codes.insert(leaf.i8_codes.end(), codes, codes + dimension);
   }
   KORVEL_TRY_VOID(reader.finish());
   return leaf;
