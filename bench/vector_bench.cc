@@ -1,11 +1,11 @@
 // Building and searching the vector index, with the share of the ten nearest vectors that a search
 // finds beside its rate. `sample_vectors.h` tells what the vectors are like.
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <iterator>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -24,7 +24,7 @@ namespace {
 
 constexpr uint32_t DIM = 384;
 constexpr uint64_t VECTORS = 200'000;
-constexpr uint64_t QUERIES = 1'000;
+constexpr uint64_t QUERIES = 500;
 constexpr uint64_t K = 10;
 constexpr int64_t LEAVES[] = {4, 8, 16, 64};
 
@@ -100,10 +100,10 @@ struct Searched {
 };
 
 const Searched& searched(VectorMetric metric) {
-  static const std::array<Searched, 3> all = {Searched(VectorMetric::Cosine),
-                                              Searched(VectorMetric::Dot),
-                                              Searched(VectorMetric::Euclidean)};
-  return all[static_cast<size_t>(metric)];
+  static std::mutex mutex;
+  static std::map<VectorMetric, Searched> all;
+  const std::lock_guard lock(mutex);
+  return all.try_emplace(metric, metric).first->second;
 }
 
 // On all cores.

@@ -2,10 +2,13 @@
 // shortcuts into error.
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <iterator>
 #include <limits>
+#include <numeric>
 #include <optional>
 #include <random>
 #include <span>
@@ -253,6 +256,36 @@ void expect_same_index(const IvfIndex& actual, const plain::Index& expected) {
   }
 }
 
+struct Probe {
+  std::vector<float> query;
+  uint64_t k = 10;
+  ScopeSelector selector = ScopeSelector::Any;
+  bool is_filtered = false;
+  IvfSearchParams params;
+};
+
+void expect_same_result(const IvfProber& prober, const plain::Index& index, const Probe& probe) {
+  const auto& [query, k, selector, is_filtered, params] = probe;
+  SCOPED_TRACE(fmt::format("k {} selector {} filter {} nprobe {} refine {} i8 {} bound {}", k,
+                           static_cast<int>(selector), is_filtered, params.nprobe,
+                           params.refine_multiplier, params.i8_multiplier, params.bound_refine));
+  const auto is_odd = [](const index::DocVersionId& id) { return id.log_position % 2 == 1; };
+  std::optional<IvfProber::Filter> filter;
+  std::function<bool(const index::DocVersionId&)> plain_filter;
+  if (is_filtered) {
+    filter.emplace(is_odd);
+    plain_filter = is_odd;
+  }
+  const IvfProbeResult found =
+      probe_memory(prober, index.leaves, index.records, query, k, selector, filter, params);
+  const IvfProbeResult wanted = plain::probe(index, query, k, selector, plain_filter, params);
+  EXPECT_EQ(found.leaves_probed, wanted.leaves_probed);
+  EXPECT_EQ(found.candidates, wanted.candidates);
+  EXPECT_EQ(found.i8_rescored, wanted.i8_rescored);
+  EXPECT_EQ(found.exact_rescored, wanted.exact_rescored);
+  EXPECT_TRUE(same_hits(found.hits, wanted.hits));
+}
+
 constexpr SimdLevel SIMD_LEVELS[] = {SimdLevel::Baseline, SimdLevel::Avx2, SimdLevel::Avx512};
 
 class Reference : public testing::TestWithParam<std::tuple<NamedShape, SimdLevel>> {
@@ -351,17 +384,8 @@ TEST_P(Reference, Trains) {
   }
 }
 
-// The builds and the queries of one shape run on all threads at once, as they do in a node.
+// The queries run on all threads at once, as they do in a node.
 TEST_P(Reference, BuildsAndProbes) {
-  struct Probe {
-    std::vector<float> query;
-    uint64_t k;
-    ScopeSelector selector;
-    bool is_filtered;
-    IvfSearchParams params;
-  };
-  const auto admits_odd = [](const index::DocVersionId& id) { return id.log_position % 2 == 1; };
-
   for (const uint32_t dim : {1, 7, 64, 65, 130}) {
     Source source(shape(), dim, seed_ + dim);
     const VectorSet records = source.records(source.below(600));
@@ -395,24 +419,8 @@ TEST_P(Reference, BuildsAndProbes) {
     }
     const IvfProber prober(expected.model);
     base::parallel_for(probes.size(), [&](size_t i) {
-      const auto& [query, k, selector, is_filtered, params] = probes[i];
-      SCOPED_TRACE(
-          fmt::format("probe {}: k {} selector {} filter {} nprobe {} refine {} i8 {} bound {}", i,
-                      k, static_cast<int>(selector), is_filtered, params.nprobe,
-                      params.refine_multiplier, params.i8_multiplier, params.bound_refine));
-      std::optional<IvfProber::Filter> filter;
-      if (is_filtered) filter.emplace(admits_odd);
-      const IvfProbeResult found = probe_memory(prober, expected.leaves, expected.records, query, k,
-                                                selector, filter, params);
-      const IvfProbeResult wanted = plain::probe(
-          expected, query, k, selector,
-          is_filtered ? std::function<bool(const index::DocVersionId&)>(admits_odd) : nullptr,
-          params);
-      EXPECT_EQ(found.leaves_probed, wanted.leaves_probed);
-      EXPECT_EQ(found.candidates, wanted.candidates);
-      EXPECT_EQ(found.i8_rescored, wanted.i8_rescored);
-      EXPECT_EQ(found.exact_rescored, wanted.exact_rescored);
-      EXPECT_TRUE(same_hits(found.hits, wanted.hits));
+      SCOPED_TRACE(fmt::format("probe {}", i));
+      expect_same_result(prober, expected, probes[i]);
     });
   }
 }
@@ -461,8 +469,8 @@ TEST(RotationReference, EveryMachineMakesTheSame) {
   }
 }
 
-// Large enough that all threads take part.
-TEST(IndexReference, OrderAndThreadsMakeNoDifference) {
+// Large enough that all threads take part, and that most vectors are ruled out early.
+TEST(IndexReference, SizeAndOrderMakeNoDifference) {
   constexpr uint32_t DIM = 48;
   const uint64_t seed = peladb::test_seed();
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
@@ -482,6 +490,12 @@ TEST(IndexReference, OrderAndThreadsMakeNoDifference) {
                     expected);
   expect_same_index(IvfIndex::build(shuffled, VectorMetric::Dot, 71, seed, config).value(),
                     expected);
+
+  const IvfProber prober(expected.model);
+  for (const uint64_t leaves : {1, 8, 8, 30, 30, 71}) {
+    expect_same_result(prober, expected,
+                       {.query = source.next(), .params = {.nprobe = leaves, .i8_multiplier = 30}});
+  }
 }
 
 }  // namespace
