@@ -21,7 +21,7 @@ void bind_methods(MethodTable& table, const Services& services, HealthService& h
   {
     ServiceMethods methods(table, "grpc.health.v1.Health", health, pools, SMALL_REQUEST_BYTES_MAX);
     methods.unary("Check", &HealthService::check);
-    methods.reports<HealthWatchCall>("Watch");
+    methods.report_call<HealthWatchCall>("Watch");
   }
   if (services.data != nullptr) {
     ServiceMethods methods(table, "korvel.v1.DataService", *services.data, pools,

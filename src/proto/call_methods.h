@@ -86,9 +86,9 @@ class ServiceMethods {
     add<StatsCall<Request>>(name, *pools_.reports, std::ref(group), std::move(encoded));
   }
 
-  // A kind of call that only this service has.
+  // A ReportCall of the service's own.
   template <typename Call>
-  void reports(const char* name) {
+  void report_call(const char* name) {
     add<Call>(name, *pools_.reports, std::ref(service_));
   }
 

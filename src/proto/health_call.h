@@ -53,9 +53,9 @@ class HealthWatchCall final : public ReportCall {
   }
   std::chrono::milliseconds interval(const google::protobuf::Message& request) override {
     request_.CopyFrom(request);
-    return std::chrono::days(1000);
+    return std::chrono::days(1000);  // until it is woken
   }
-  grpc::ByteBuffer report() override {
+  grpc::ByteBuffer report(std::chrono::milliseconds) override {
     HealthService::Response response;
     response.set_status(service_.status_of(request_));
     return encode(response);

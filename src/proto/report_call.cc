@@ -52,7 +52,7 @@ void ReportCall::answer(grpc::ByteBuffer& request) {
     if (request.Valid()) {
       if (grpc::Status started = start(request); !started.ok()) return started;
     }
-    message = report();
+    message = report(interval_);
     return message.Valid() ? grpc::Status::OK : too_large_to_send();
   });
   std::unique_lock lock(mutex_);

@@ -44,7 +44,7 @@ class ReportCall : public SingleRequestCall {
  protected:
   // Reads the request: the time from one report, once it is sent, to the next.
   virtual std::chrono::milliseconds interval(const google::protobuf::Message& request) = 0;
-  virtual grpc::ByteBuffer report() = 0;
+  virtual grpc::ByteBuffer report(std::chrono::milliseconds interval) = 0;
 
  private:
   friend class StandingCalls;
@@ -85,13 +85,11 @@ class StatsCall final : public ReportCall {
   }
   std::chrono::milliseconds interval(const google::protobuf::Message& request) override {
     const uint32_t asked_ms = static_cast<const Request&>(request).interval_ms();
-    interval_ = std::chrono::milliseconds(asked_ms == 0 ? 2000 : std::max(asked_ms, 250U));
-    return interval_;
+    return std::chrono::milliseconds(asked_ms == 0 ? 2000 : std::max(asked_ms, 250U));
   }
-  grpc::ByteBuffer report() override { return report_(interval_); }
+  grpc::ByteBuffer report(std::chrono::milliseconds interval) override { return report_(interval); }
 
   const Report& report_;
-  std::chrono::milliseconds interval_{};
 };
 
 }  // namespace korvel::proto

@@ -23,8 +23,9 @@ namespace korvel::proto {
 // What the operations of one call lead to. The call and its handler live at least until the
 // function returns, and longer if it has started another operation or one is under way.
 //
-// All but on_pool() run on the thread of the call's queue. A handler has one operation under way at
-// a time, so that only on_cancel() can come while another function runs.
+// All but on_pool() run on the thread of the call's queue. While a handler has only one operation
+// under way, nothing but on_cancel() can come while another function runs. Reading and writing, a
+// timer and a task on a pool may be under way together, but not two of a kind.
 class CallHandler {
  public:
   virtual ~CallHandler() = default;
