@@ -163,23 +163,34 @@ size_t find_at_least(const float* values, size_t padded_count, float limit, uint
 }
 
 // The sum of values with the signs of a code.
-float signed_sum(const float* values, const uint64_t* signs, size_t padded_dim) {
+double signed_sum(const float* values, const uint64_t* signs, size_t padded_dim) {
   using Bits [[gnu::vector_size(sizeof(Floats))]] = uint32_t;
   Bits places;
   for (uint32_t lane = 0; lane < Lanes::FLOATS; ++lane) places[lane] = 31 - lane;
-  Floats sum = Lanes::all(0.0F);
+  Doubles sum = Lanes::all(0.0);
   for (size_t i = 0; i < padded_dim; i += Lanes::FLOATS) {
     const auto word = static_cast<uint32_t>(signs[i / 64] >> (i % 64));
     // A value changes its own sign, the highest bit, where that of the code is clear.
     const Bits changes = ~((Bits{} + word) << places) & 0x80000000U;
-    sum += (Floats)((Bits)Lanes::load(values + i) ^ changes);
+    const auto signed_values = (Floats)((Bits)Lanes::load(values + i) ^ changes);
+    sum += Lanes::widen_low(signed_values) + Lanes::widen_high(signed_values);
   }
-  return total_of(sum);
+  double lanes[Lanes::DOUBLES];
+  Lanes::store(lanes, sum);
+  double total = 0;
+  for (const double lane : lanes) total += lane;
+  return total;
+}
+
+constexpr size_t PARTS = 4;
+
+// How often code_product() rounds what a component adds to it.
+size_t code_product_roundings(size_t dim) {
+  return dim / (PARTS * Lanes::FLOATS) + dim % (PARTS * Lanes::FLOATS) + 10;
 }
 
 // The sum of products with an eight-bit code, of which there are `dim`.
 float code_product(const float* values, const int8_t* codes, size_t dim) {
-  constexpr size_t PARTS = 4;
   Floats sums[PARTS];
   for (Floats& sum : sums) sum = Lanes::all(0.0F);
   size_t i = 0;
@@ -193,4 +204,19 @@ float code_product(const float* values, const int8_t* codes, size_t dim) {
   float rest = 0;
   for (; i < dim; ++i) rest += static_cast<float>(codes[i]) * values[i];
   return total_of((sums[0] + sums[1]) + (sums[2] + sums[3])) + rest;
+}
+
+// The same for many codes. `ahead` counts all pointers in `codes`, also those behind `count`: codes
+// lie far apart, and the processor can't guess where.
+void code_products(const float* values, size_t dim, const int8_t* const* codes, size_t count,
+                   size_t ahead, float* sums) {
+  constexpr size_t DISTANCE = 16;
+  constexpr size_t CACHE_LINE = 64;
+  for (size_t i = 0; i < count; ++i) {
+    if (i + DISTANCE < ahead) {
+      const int8_t* const next = codes[i + DISTANCE];
+      for (size_t at = 0; at < dim; at += CACHE_LINE) __builtin_prefetch(next + at);
+    }
+    sums[i] = code_product(values, codes[i], dim);
+  }
 }

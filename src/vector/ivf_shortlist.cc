@@ -74,6 +74,17 @@ class RankedCandidates {
     candidates_.push_back(candidate);
   }
 
+  // Those of one leaf, whose first candidate has the number `first`.
+  void append(std::span<const float> ranks, std::span<const uint32_t> chosen, uint32_t first) {
+    const size_t before = size();
+    ranks_.resize(before + chosen.size());
+    candidates_.resize(before + chosen.size());
+    for (size_t i = 0; i < chosen.size(); ++i) {
+      ranks_[before + i] = ranks[chosen[i]];
+      candidates_[before + i] = first + chosen[i];
+    }
+  }
+
   // The highest number that `count` ranks reach, at most as many as there are.
   float reached_by(size_t count) {
     ranks_.resize(padded(size()), NEVER);
@@ -177,8 +188,7 @@ class Search {
                 static_cast<float>(products * query_.size() * 0x1p-51) + LEAST_UNCERTAINTY};
   }
 
-  // Makes the rotated residual of the query and returns what the ranks by one-bit codes need. The
-  // residual is off because both vectors are rotated, each rounded, and not their difference.
+  // Makes the rotated residual of the query and returns what the ranks by one-bit codes need.
   RankTerms enter_leaf(const ProbedLeaf& leaf) {
     LeafTerms leaf_terms;
     const std::span<const float> centroid = model_.leaf_centroid(leaf.id);
@@ -186,10 +196,11 @@ class Search {
                                            residual_.data(), leaf_terms));
     const float sizes = KORVEL_SIMD_CALL(subtract_rotated(
         rotated_query_.data(), centroids_[leaf.id].data(), residual_.size(), residual_.data()));
-    residual_total_ = sizes;
-    residual_error_ =
-        1.01F * ROUNDING *
-        (sizes + static_cast<float>(query_.size()) * std::sqrt(leaf_terms.residual_square));
+    // Both vectors were rotated and rounded, and not their rounded difference. What rounding that
+    // leaves out is as long after the rotation as before, up to the errors of the matrix, and its
+    // components add up to at most the root of the dimension times that.
+    const double lost = 2 * std::sqrt(query_.size() * double{leaf_terms.residual_square});
+    residual_error_ = 1.01F * ROUNDING * (sizes + static_cast<float>(lost));
     RankTerms terms = terms_for(leaf_terms);
     terms.scale = static_cast<float>(space_.inv_sqrt_dim);
     return terms;
@@ -214,7 +225,11 @@ class Search {
     for (size_t slot = 0; slot < leaves_.size(); ++slot) {
       const ProbedLeaf& probed = leaves_[slot];
       const IvfLeaf& leaf = *probed.leaf;
-      if (slot + 1 < leaves_.size()) prefetch_leaf(*leaves_[slot + 1].leaf);
+      if (slot + 1 < leaves_.size()) {
+        const IvfLeaf& next = *leaves_[slot + 1].leaf;
+        prefetch(next.rabitq_words.data(), std::span(next.rabitq_words).size_bytes());
+        prefetch(next.entries.data(), std::span(next.entries).size_bytes());
+      }
       sums.resize(leaf.size());
       ranks.resize(padded(leaf.size()));
       found.resize(padded(leaf.size()));
@@ -234,8 +249,7 @@ class Search {
       const float limit = std::max(reached - APART * open.error, LOWEST);
       const size_t count =
           KORVEL_SIMD_CALL(find_at_least(ranks.data(), ranks.size(), limit, found.data()));
-      for (const uint32_t candidate : std::span(found).first(count))
-        open.candidates.push_back(ranks[candidate], starts_[slot] + candidate);
+      open.candidates.append(ranks, std::span(found).first(count), starts_[slot]);
       if (open.candidates.size() >= 2 * head + CONTENDERS_MIN) {
         reached = open.candidates.reached_by(head);
         open.candidates.drop_below(reached - APART * open.error);
@@ -285,9 +299,7 @@ class Search {
       const ProbedLeaf& probed = leaves_[places[i].leaf_slot];
       if (i == 0 || places[i].leaf_slot != places[i - 1].leaf_slot) {
         terms = enter_leaf(probed);
-        const auto roundings = static_cast<float>(residual_.size() / 4 + 4);
-        terms.uncertainty +=
-            terms.scale * (residual_error_ + roundings * ROUNDING * residual_total_);
+        terms.uncertainty += terms.scale * residual_error_;
       }
       const uint32_t entry = places[i].entry_index;
       const float sum = KORVEL_SIMD_CALL(
@@ -371,60 +383,59 @@ class Search {
     return result;
   }
 
-  static void prefetch_leaf(const IvfLeaf& leaf) {
-    for (size_t i = 0; i < leaf.rabitq_words.size(); i += CACHE_LINE / sizeof(uint64_t))
-      __builtin_prefetch(&leaf.rabitq_words[i], 0, 2);
-    for (const IvfLeafEntry& entry : leaf.entries) __builtin_prefetch(&entry.rabitq, 0, 2);
-  }
-
-  // The codes of a search lie far apart, and the processor can't guess where.
-  void prefetch_code(const IvfPlace& place) const {
-    const IvfLeaf& leaf = *leaves_[place.leaf_slot].leaf;
-    __builtin_prefetch(&leaf.entries[place.entry_index].i8);
-    const std::span<const int8_t> code = leaf.i8_code(place.entry_index);
-    for (size_t i = 0; i < code.size(); i += CACHE_LINE) __builtin_prefetch(code.data() + i, 0, 2);
+  // The processor reads ahead by itself, but only once it has seen the beginning of a page.
+  static void prefetch(const void* begin, size_t bytes) {
+    constexpr size_t PAGE = 4096;
+    constexpr size_t CACHE_LINE = 64;
+    const char* const from = static_cast<const char*>(begin);
+    for (size_t page = 0; page < bytes; page += PAGE) {
+      for (size_t line = 0; line < 4; ++line) __builtin_prefetch(from + page + line * CACHE_LINE);
+    }
   }
 
   // Numbers the places instead of the candidates.
   bool rank_by_eight_bits(std::span<const IvfPlace> places, RankedCandidates& ranked,
                           float& error) {
     const size_t dim = query_.size();
-    std::vector<RabitqFactors> factors;
-    std::vector<float> sums;
-    std::vector<float> ranks;
+    std::vector<const int8_t*> codes(places.size());
+    std::vector<RabitqFactors> factors(places.size());
+    for (size_t i = 0; i < places.size(); ++i) {
+      const IvfLeaf& leaf = *leaves_[places[i].leaf_slot].leaf;
+      const I8Factors& i8 = leaf.entries[places[i].entry_index].i8;
+      codes[i] = leaf.i8_code(places[i].entry_index).data();
+      factors[i] = {i8.scale, 1, i8.vector_norm, i8.residual_dot_centroid};
+    }
+    const size_t roundings = KORVEL_SIMD_CALL(code_product_roundings(dim));
+    std::vector<float> sums(places.size());
+    std::vector<float> ranks(places.size() + PADDING);
     for (size_t begin = 0; begin < places.size();) {
-      const ProbedLeaf& probed = leaves_[places[begin].leaf_slot];
-      const std::span<const float> centroid = model_.leaf_centroid(probed.id);
+      size_t end = begin + 1;
+      while (end < places.size() && places[end].leaf_slot == places[begin].leaf_slot) ++end;
+      const std::span<const float> centroid =
+          model_.leaf_centroid(leaves_[places[begin].leaf_slot].id);
       LeafTerms leaf_terms;
       KORVEL_SIMD_CALL(
           compare_with_centroid(query_.data(), centroid.data(), dim, residual_.data(), leaf_terms));
-      factors.clear();
-      sums.clear();
-      size_t end = begin;
-      for (; end < places.size() && places[end].leaf_slot == places[begin].leaf_slot; ++end) {
-        if (end + PREFETCHED_CODES < places.size()) prefetch_code(places[end + PREFETCHED_CODES]);
-        const uint32_t entry = places[end].entry_index;
-        const I8Factors& i8 = probed.leaf->entries[entry].i8;
-        factors.push_back({i8.scale, 1, i8.vector_norm, i8.residual_dot_centroid});
-        sums.push_back(KORVEL_SIMD_CALL(
-            code_product(residual_.data(), probed.leaf->i8_code(entry).data(), dim)));
-      }
+      KORVEL_SIMD_CALL(code_products(residual_.data(), dim, &codes[begin], end - begin,
+                                     places.size() - begin, &sums[begin]));
       RankTerms terms = terms_for(leaf_terms);
-      terms.uncertainty +=
-          ROUNDING * static_cast<float>(dim / 16 + 30) * 128 * leaf_terms.residual_total * 1.01F;
-      ranks.resize(padded(sums.size()));
-      if (!rank(&factors[0].residual_norm, 4, sums, terms, ranks.data(), error)) return false;
-      for (size_t i = begin; i < end; ++i)
-        ranked.push_back(ranks[i - begin], static_cast<uint32_t>(i));
+      terms.uncertainty += 1.01F * ROUNDING * static_cast<float>(roundings) * CODE_SIZE_MAX *
+                           leaf_terms.residual_total;
+      if (!rank(&factors[begin].residual_norm, sizeof(RabitqFactors) / sizeof(float),
+                std::span(sums).subspan(begin, end - begin), terms, &ranks[begin], error))
+        return false;
       begin = end;
     }
+    std::vector<uint32_t> numbers(places.size());
+    std::iota(numbers.begin(), numbers.end(), 0);
+    ranked.append(ranks, numbers, 0);
     return true;
   }
 
   static constexpr float LOWEST = std::numeric_limits<float>::lowest();
   static constexpr size_t ENTRY_STRIDE = sizeof(IvfLeafEntry) / sizeof(float);
   static constexpr size_t CONTENDERS_MIN = 512;
-  static constexpr size_t PREFETCHED_CODES = 8;
+  static constexpr float CODE_SIZE_MAX = 128;
   static constexpr size_t CACHE_LINE = 64;
 
   const CentroidModel& model_;
@@ -436,7 +447,6 @@ class Search {
   std::vector<float> rotated_query_;
   std::vector<uint32_t> starts_;  // of each leaf's candidates
   std::vector<float> residual_;   // of the query to the leaf at hand
-  float residual_total_ = 0;
   float residual_error_ = 0;
   std::vector<std::optional<LeafQuery>> exact_;
 };
