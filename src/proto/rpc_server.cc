@@ -1,7 +1,6 @@
 #include "proto/rpc_server.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <semaphore>
 #include <utility>
 #include <vector>
@@ -10,14 +9,11 @@
 #include <grpc/support/log.h>
 #include <grpcpp/resource_quota.h>
 #include <grpcpp/server_builder.h>
-#include <netdb.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
-#include "base/file.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "proto/call_methods.h"
+#include "proto/connection_listener.h"
 
 namespace korvel::proto {
 
@@ -46,38 +42,14 @@ void log_for_library(gpr_log_func_args* event) {
   base::log_event(level, "grpc", event->message);
 }
 
-// The library keeps to itself why it can't listen: find out by trying the same.
-std::string bind_failure(const std::string& address) {
-  const size_t colon = address.rfind(':');
-  if (address.starts_with("unix") || colon == std::string::npos) return "the address is refused";
-  std::string host = address.substr(0, colon);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-
-  addrinfo hints{};
-  hints.ai_flags = AI_PASSIVE;
-  hints.ai_socktype = SOCK_STREAM;
-  addrinfo* found = nullptr;
-  if (const int code = getaddrinfo(host.c_str(), address.c_str() + colon + 1, &hints, &found);
-      code != 0)
-    return gai_strerror(code);
-  std::string reason = "the address is refused";
-  for (const addrinfo* each = found; each != nullptr; each = each->ai_next) {
-    const int socket = ::socket(each->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (socket < 0 || bind(socket, each->ai_addr, each->ai_addrlen) != 0)
-      reason = base::IoError{errno}.message();
-    if (socket >= 0) close(socket);
-  }
-  freeaddrinfo(found);
-  return reason;
-}
-
 }  // namespace
 
 struct RpcServer::State final : CallRouter {
   explicit State(Services given) : services(std::move(given)) {}
 
   std::expected<void, std::string> start_pools();
-  std::expected<void, std::string> listen(const std::string& address);
+  // Takes connections and calls from then on.
+  std::expected<void, std::string> start_server();
   std::expected<void, std::string> start_threads();
   // Ends the process on exceptions: without this thread calls would wait for ever.
   void serve(grpc::ServerCompletionQueue& queue) noexcept;
@@ -93,10 +65,11 @@ struct RpcServer::State final : CallRouter {
   CallPools pools;
   MethodTable methods;
   std::vector<std::unique_ptr<grpc::ServerCompletionQueue>> queues;
+  std::unique_ptr<grpc::experimental::ExternalConnectionAcceptor> connections;
   std::unique_ptr<grpc::Server> server;
-  int port = 0;
   std::binary_semaphore is_accepting{0};  // the thread started last
   std::vector<base::Thread> threads;      // one a queue
+  ConnectionListener listener;
 };
 
 std::expected<void, std::string> RpcServer::State::start_pools() {
@@ -107,11 +80,11 @@ std::expected<void, std::string> RpcServer::State::start_pools() {
   return {};
 }
 
-std::expected<void, std::string> RpcServer::State::listen(const std::string& address) {
+std::expected<void, std::string> RpcServer::State::start_server() {
   grpc::ServerBuilder builder;
-  builder.AddListeningPort(address, grpc::InsecureServerCredentials(), &port);
-  // Two nodes on one port would share its connections at random.
-  builder.AddChannelArgument(GRPC_ARG_ALLOW_REUSEPORT, 0);
+  using Builder = grpc::ServerBuilder::experimental_type;
+  connections = builder.experimental().AddExternalConnectionAcceptor(
+      Builder::ExternalConnectionType::FROM_FD, grpc::InsecureServerCredentials());
   // The limits are those of the methods, which answer with another code than the library.
   builder.SetMaxReceiveMessageSize(-1);
   builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_DEFLATE, false);
@@ -123,8 +96,7 @@ std::expected<void, std::string> RpcServer::State::listen(const std::string& add
   const size_t queue_count = std::clamp<size_t>(base::available_cpus() / 8, 1, 8);
   while (queues.size() < queue_count) queues.push_back(builder.AddCompletionQueue());
   server = builder.BuildAndStart();
-  if (server == nullptr)
-    return std::unexpected("cannot listen on " + address + ": " + bind_failure(address));
+  if (server == nullptr) return std::unexpected("the gRPC library starts no server");
   return {};
 }
 
@@ -142,7 +114,11 @@ std::expected<void, std::string> RpcServer::State::start_threads() {
     threads.push_back(std::move(thread));
     is_accepting.acquire();  // nothing may begin on a queue that is shut down again
   }
-  return {};
+  return listener.start([this](int socket) {
+    grpc::experimental::ExternalConnectionAcceptor::NewConnectionParameters connection;
+    connection.fd = socket;
+    connections->HandleNewConnection(&connection);
+  });
 }
 
 std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const std::string& address,
@@ -152,7 +128,9 @@ std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const st
   gpr_set_log_function(log_for_library);
   KORVEL_TRY_VOID(state.start_pools());
   bind_methods(state.methods, state.services, state.health, state.reports, state.pools);
-  KORVEL_TRY_VOID(state.listen(address));
+  if (const auto listening = state.listener.listen(address); !listening)
+    return std::unexpected("cannot listen on " + address + ": " + listening.error());
+  KORVEL_TRY_VOID(state.start_server());
   KORVEL_TRY_VOID(state.start_threads());
   return server;
 }
@@ -161,13 +139,14 @@ RpcServer::RpcServer(std::unique_ptr<State> state) : state_(std::move(state)) {}
 
 RpcServer::~RpcServer() { shutdown(std::chrono::milliseconds(0)); }
 
-uint16_t RpcServer::port() const { return static_cast<uint16_t>(state_->port); }
+uint16_t RpcServer::port() const { return state_->listener.port(); }
 
 void RpcServer::set_serving(bool serving) { state_->health.set_serving(serving); }
 
 void RpcServer::shutdown(std::chrono::milliseconds grace) {
   const auto server = std::exchange(state_->server, nullptr);
   if (server == nullptr) return;
+  state_->listener.stop();
   state_->health.stop();
   state_->reports.stop();
   server->Shutdown(std::chrono::system_clock::now() + grace);

@@ -30,8 +30,8 @@ struct Services {
 
 class RpcServer {
  public:
-  // Listens on `address`: "host:port", where port 0 takes a free one, "[::1]:port" or "unix:path".
-  // The error says why it can't.
+  // Listens on `address`: "127.0.0.1:port" or "[::1]:port", where port 0 takes a free one. The error
+  // says why it can't.
   static std::expected<std::unique_ptr<RpcServer>, std::string> start(const std::string& address,
                                                                       Services services);
   // As shutdown() with no time to end.

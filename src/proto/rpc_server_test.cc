@@ -14,8 +14,11 @@
 #include <grpcpp/create_channel.h>
 #include <grpcpp/generic/generic_stub.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
-#include "base/temp_dir.h"
 #include "grpc/health/v1/health_service.grpc.pb.h"
 #include "korvel/admin/v1/admin_service.grpc.pb.h"
 #include "korvel/internal/v1/query_exec_service.grpc.pb.h"
@@ -700,18 +703,33 @@ TEST_F(RpcServerTest, ListensOnItsAddressAlone) {
   ASSERT_FALSE(second);
   EXPECT_EQ(second.error(),
             "cannot listen on " + address + ": Address already in use (os error 98)");
-  EXPECT_FALSE(RpcServer::start("no-such-host.invalid:1", {}));
+  for (const char* other : {"localhost:1", "127.0.0.1", "127.1:1", "127.0.0.1:65536", "::1:1", ""})
+    EXPECT_FALSE(RpcServer::start(other, {})) << other;
 
-  const base::TempDir folder;
-  const std::string socket = "unix:" + folder.path() + "/node.sock";
-  const auto local = started(socket, {.data = data});
   const auto ipv6 = started("[::1]:0", {.data = data});
-  for (const std::string& target : {socket, "[::1]:" + std::to_string(ipv6->port())}) {
-    grpc::ClientContext context;
-    v1::HealthResponse response;
-    const auto stub = v1::DataService::NewStub(connect(target));
-    EXPECT_TRUE(stub->Health(&context, {}, &response).ok()) << target;
-  }
+  grpc::ClientContext context;
+  v1::HealthResponse response;
+  const auto stub = v1::DataService::NewStub(connect("[::1]:" + std::to_string(ipv6->port())));
+  EXPECT_TRUE(stub->Health(&context, {}, &response).ok());
+}
+
+// Without free descriptors no connection can be taken, but once there are some again it goes on.
+TEST_F(RpcServerTest, OutlivesTheLackOfFileDescriptors) {
+  const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  ASSERT_GE(client, 0);
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none{.rlim_cur = 3, .rlim_max = limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  sockaddr_in address{.sin_family = AF_INET,
+                      .sin_port = htons(server->port()),
+                      .sin_addr = {htonl(INADDR_LOOPBACK)},
+                      .sin_zero = {}};
+  EXPECT_EQ(::connect(client, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+  std::this_thread::sleep_for(milliseconds(100));
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_TRUE(write().ok());
+  close(client);
 }
 
 TEST_F(RpcServerTest, TellsItsHealth) {
