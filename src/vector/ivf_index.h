@@ -23,6 +23,7 @@ uint64_t leaf_count_for(uint64_t vectors, uint64_t min_vectors);
 
 class IvfIndex {
  public:
+  // `nlist` is the most leaves it may have, at least 1.
   static std::expected<IvfIndex, VectorError> build(VectorSet records, VectorMetric metric,
                                                     uint64_t nlist, uint64_t seed,
                                                     const KmeansConfig& config = {});

@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/assert.h"
 #include "base/function_ref.h"
 #include "index/stored_document.h"
 #include "vector/centroid_model.h"
@@ -49,6 +50,7 @@ class IvfProber {
 
   const CentroidModel& model() const { return model_; }
   const RabitqSpace& space() const { return space_; }
+  // For the budget of a cache.
   size_t heap_bytes() const;
 
   using Filter = base::FunctionRef<bool(const index::DocVersionId&)>;
@@ -70,7 +72,10 @@ class IvfProber {
     IvfProbeResult result;
     const auto leaf = [&](uint32_t id) -> std::shared_ptr<const IvfLeaf> {
       auto loaded = load_leaf(id);
-      if (loaded) return std::move(*loaded);
+      if (loaded) {
+        KORVEL_ASSERT(*loaded != nullptr, "a leaf without vectors is an empty one");
+        return std::move(*loaded);
+      }
       failure.emplace(std::move(loaded.error()));
       return nullptr;
     };

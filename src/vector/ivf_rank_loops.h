@@ -104,7 +104,7 @@ void rank_lanes(const float* rows, size_t stride, Floats sum, const RankTerms& t
 // Ranks codes by rough sums. Returns how far a rank may be off, no number if one can't be told.
 float rank_codes(const float* factors, size_t stride, size_t count, const float* sums,
                  const RankTerms& terms, float* ranks) {
-  Margin margin{Lanes::all(0.0F), Lanes::all(0.0F)};
+  Margin margin{Lanes::all(LEAST_UNCERTAINTY), Lanes::all(0.0F)};
   size_t i = 0;
   for (; i + Lanes::FLOATS <= count; i += Lanes::FLOATS)
     rank_lanes(factors + i * stride, stride, Lanes::load(sums + i), terms, ranks + i, margin);

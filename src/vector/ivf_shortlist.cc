@@ -19,7 +19,7 @@ constexpr float ROUNDING = 0x1p-24F;
 // More than all operations together that make a rank of a sum.
 constexpr float RANK_ROUNDING = 16 * ROUNDING;
 
-// Above what the smallest numbers lose in them, below what makes a difference.
+// Above what the smallest numbers lose by it, below what makes a difference.
 constexpr float LEAST_UNCERTAINTY = 1e-36F;
 
 // Arrays end with a whole vector of any processor.
@@ -57,8 +57,8 @@ struct RankTerms {
 namespace korvel::vector {
 namespace {
 
-// Half as much again as twice the error of a rank, to cover the rounding of what it is added to:
-// two ranks farther apart than this stand in their true order.
+// Two ranks that are more than this many times their greatest error apart stand in their true
+// order: twice, and some room for rounding the limits themselves.
 constexpr float APART = 2.25F;
 
 // Ranks and the candidates that have them, ascending.
@@ -66,7 +66,7 @@ class RankedCandidates {
  public:
   size_t size() const { return candidates_.size(); }
   float rank(size_t i) const { return ranks_[i]; }
-  uint32_t candidate(size_t i) const { return candidates_[i]; }
+  std::span<const uint32_t> candidates() const { return candidates_; }
 
   void push_back(float rank, uint32_t candidate) {
     ranks_.resize(candidates_.size());
@@ -274,14 +274,14 @@ class Search {
     for (size_t i = 0; i < open.candidates.size(); ++i) {
       const float rank = open.candidates.rank(i);
       if (rank > reached + APART * open.error) {
-        chosen.push_back(open.candidates.candidate(i));
+        chosen.push_back(open.candidates.candidates()[i]);
         --open.missing;
       } else if (rank >= reached - APART * open.error) {
-        left.push_back(rank, open.candidates.candidate(i));
+        left.push_back(rank, open.candidates.candidates()[i]);
       }
     }
     if (left.size() == open.missing) {
-      for (size_t i = 0; i < left.size(); ++i) chosen.push_back(left.candidate(i));
+      chosen.insert(chosen.end(), left.candidates().begin(), left.candidates().end());
       open.missing = 0;
     }
     open.candidates = std::move(left);
@@ -289,10 +289,8 @@ class Search {
 
   // Ranks the candidates again by sums of the values themselves.
   void refine(OpenChoice& open) {
-    std::vector<uint32_t> numbers;
-    for (size_t i = 0; i < open.candidates.size(); ++i)
-      numbers.push_back(open.candidates.candidate(i));
-    const std::vector<IvfPlace> places = places_of(numbers);
+    const std::span<const uint32_t> candidates = open.candidates.candidates();
+    const std::vector<IvfPlace> places = places_of(candidates);
     OpenChoice refined{.candidates = {}, .missing = open.missing, .error = 0};
     RankTerms terms{};
     for (size_t i = 0; i < places.size(); ++i) {
@@ -308,24 +306,22 @@ class Search {
       // The ranks were finite before.
       rank(&probed.leaf->entries[entry].rabitq.residual_norm, ENTRY_STRIDE, {&sum, 1}, terms, ranks,
            refined.error);
-      refined.candidates.push_back(ranks[0], numbers[i]);
+      refined.candidates.push_back(ranks[0], candidates[i]);
     }
     open = std::move(refined);
   }
 
   // Chooses by the exact estimates.
   void decide(const OpenChoice& open, std::vector<uint32_t>& chosen) {
-    std::vector<uint32_t> numbers;
-    for (size_t i = 0; i < open.candidates.size(); ++i)
-      numbers.push_back(open.candidates.candidate(i));
-    const std::vector<IvfPlace> places = places_of(numbers);
+    const std::span<const uint32_t> candidates = open.candidates.candidates();
+    const std::vector<IvfPlace> places = places_of(candidates);
     std::vector<std::tuple<int64_t, uint32_t, uint32_t>> order;
     for (size_t i = 0; i < places.size(); ++i) {
       const IvfLeaf& leaf = *leaves_[places[i].leaf_slot].leaf;
       const double score =
           exact(places[i].leaf_slot).one_bit_estimate(leaf, places[i].entry_index).score;
       order.emplace_back(~base::total_order_key(score),
-                         leaf.entries[places[i].entry_index].record_index, numbers[i]);
+                         leaf.entries[places[i].entry_index].record_index, candidates[i]);
     }
     std::ranges::sort(order);
     for (size_t i = 0; i < open.missing; ++i) chosen.push_back(std::get<2>(order[i]));
@@ -348,7 +344,7 @@ class Search {
     std::vector<std::pair<float, uint32_t>> order;
     order.reserve(ranked.size());
     for (size_t i = 0; i < ranked.size(); ++i)
-      order.emplace_back(-ranked.rank(i), ranked.candidate(i));
+      order.emplace_back(-ranked.rank(i), ranked.candidates()[i]);
     std::ranges::sort(order);
 
     std::vector<IvfPlace> result;
@@ -436,7 +432,6 @@ class Search {
   static constexpr size_t ENTRY_STRIDE = sizeof(IvfLeafEntry) / sizeof(float);
   static constexpr size_t CONTENDERS_MIN = 512;
   static constexpr float CODE_SIZE_MAX = 128;
-  static constexpr size_t CACHE_LINE = 64;
 
   const CentroidModel& model_;
   const RabitqSpace& space_;
