@@ -15,7 +15,9 @@ namespace {
 
 // A point is kept once more in eight bits a component, a quarter of its size: reading all points
 // for each new centroid is what takes the time. The coded point lies within `error` of the real
-// one, so the distance of two coded points tells which real ones can't be near.
+// one, so two real points are at least as far apart as their coded ones less both errors. Sums and
+// roots here run in 64 bits: they are off by less than 1e-10 in proportion up to MAX_CODED_DIM, and
+// a share of 1e-9 covers that wherever it counts.
 struct CodedPoint {
   double scale;    // of the codes
   double squares;  // of the coded point's components
@@ -34,6 +36,7 @@ namespace korvel::vector {
 
 namespace {
 
+constexpr double INFINITE = std::numeric_limits<double>::infinity();
 constexpr size_t POINTS_PER_TASK = 1024;
 constexpr size_t MAX_CODED_DIM = size_t{1} << 17;  // products of longer codes might overflow
 
@@ -80,8 +83,7 @@ class Spread {
       largest = std::max(largest, std::abs(value));
     }
     CodedPoint& coded = coded_[point];
-    coded = {
-        .scale = 0, .squares = 0, .error = std::numeric_limits<double>::infinity(), .reach = 0};
+    coded = {.scale = 0, .squares = 0, .error = INFINITE, .reach = INFINITE};
     if (nothing == 0 && dim_ <= MAX_CODED_DIM) {
       coded.scale = double{largest} / 127;
       const double factor = largest > 0 ? 127 / double{largest} : 0;
@@ -95,9 +97,9 @@ class Spread {
         errors += difference * difference;
       }
       coded.squares = squares * coded.scale * coded.scale;
+      // Each difference is rounded as part of the coded value, however small it is.
       coded.error = std::sqrt(errors) * (1 + 1e-9) + std::sqrt(coded.squares) * 1e-12;
     }
-    coded.reach = std::numeric_limits<double>::infinity();
   }
 
   // Measures the distances of some points to a new centroid.

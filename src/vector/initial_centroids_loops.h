@@ -11,6 +11,7 @@ size_t list_nearer(const int8_t* codes, const CodedPoint* points, size_t begin, 
     int32_t product = 0;
     for (size_t j = 0; j < dim; ++j) product += static_cast<int16_t>(code[j]) * centre_codes[j];
     const double squares = points[i].squares + centre.squares;
+    // The last term covers a dozen roundings of numbers that are at most `squares`.
     const double squared_distance =
         squares - 2 * points[i].scale * centre.scale * product - squares * 1e-14;
     const double reach = points[i].reach + centre.error;

@@ -102,17 +102,18 @@ void NearestCentroid::find(const Points& points, size_t first, std::span<uint32_
 uint32_t NearestCentroid::settle(std::span<const float> point, std::span<const float> ranks,
                                  Scratch& scratch) const {
   // With p the point and c a centroid, a rank is p·c - c²/2, which grows as the distance falls:
-  // (p - c)² = p² - 2 rank. A sum of n products in 32 bits is off by at most n 2⁻²⁴ / (1 - n 2⁻²⁴)
-  // of the sum of their sizes, which is at most |p| |c|. Two more roundings are those of c²/2 and
-  // of adding it. The exact distances are rounded too, to 64 bits.
+  // (p - c)² = p² - 2 rank. A share of it goes through at most dim + 1 roundings, those of its
+  // product or of c²/2 and of all additions, each off by 2⁻²⁴; the sizes of all shares come to at
+  // most |p| |c| + c²/2. The exact distances are rounded too, to 64 bits.
   const double norm = std::sqrt(KORVEL_SIMD_CALL(rough_squared_norm(point.data(), dim_)));
   const double sizes = longest_ * longest_ / 2 + norm * longest_;
-  const double roundings = static_cast<double>(dim_ + 4) * 0x1p-24;
+  const double roundings = static_cast<double>(dim_ + 2) * 0x1p-24;
   if (!(sizes < 1e37) || roundings > 0.5) return find_exactly(point, scratch);
   const double reach = norm + longest_;
   const double error = 1.001 * roundings / (1 - roundings) * sizes +
-                       reach * reach * static_cast<double>(dim_ + 4) * 0x1p-52 +
-                       static_cast<double>(dim_ + 4) * 0x1p-148;  // of the smallest numbers
+                       reach * reach * static_cast<double>(dim_ + 4) * 0x1p-53 +
+                       // what the smallest numbers lose, should they even be taken for 0
+                       static_cast<double>(dim_ + 4) * 0x1p-125;
 
   const double highest = KORVEL_SIMD_CALL(highest_of(ranks.data(), ranks.size()));
   const float least =

@@ -24,6 +24,7 @@ namespace korvel::vector {
 namespace {
 
 constexpr size_t SAMPLE_PAIRS_PER_TASK = 1024;
+constexpr size_t DRAWS_TOGETHER = size_t{1} << 15;  // even
 
 }  // namespace
 
@@ -38,23 +39,27 @@ Rotation::Rotation(uint32_t dim, uint64_t seed) : dim_(dim) {
 
 void Rotation::fill_with_normal_samples(uint64_t seed) {
   const size_t samples = size_t{dim_} * dim_;
-  std::vector<uint64_t> draws(samples + samples % 2);
+  std::vector<uint64_t> draws(std::min(samples + samples % 2, DRAWS_TOGETHER));
   Xorshift random(seed);
-  for (uint64_t& draw : draws) draw = random.next();
-
-  // Two draws give two samples, which follow one another from row to row.
-  base::ForkJoinPool::shared().parallel_ranges(
-      draws.size() / 2, SAMPLE_PAIRS_PER_TASK, [&](size_t begin, size_t end) {
-        for (size_t i = 2 * begin; i < 2 * end; i += 2) {
-          const double distance = std::max(Xorshift::fraction(draws[i]), 1e-12);
-          const double radius = std::sqrt(-2 * base::natural_log(distance));
-          const auto [sine, cosine] =
-              base::sine_cosine(Xorshift::fraction(draws[i + 1]) * (2 * std::numbers::pi));
-          blocks_[index_of(i / dim_, i % dim_)] = static_cast<float>(radius * cosine);
-          if (i + 1 < samples)
-            blocks_[index_of((i + 1) / dim_, (i + 1) % dim_)] = static_cast<float>(radius * sine);
-        }
-      });
+  for (size_t first = 0; first < samples; first += draws.size()) {
+    for (uint64_t& draw : draws) draw = random.next();
+    // Two draws give two samples, which follow one another from row to row.
+    const size_t pairs = (std::min(draws.size(), samples - first) + 1) / 2;
+    base::ForkJoinPool::shared().parallel_ranges(
+        pairs, SAMPLE_PAIRS_PER_TASK, [&](size_t begin, size_t end) {
+          for (size_t i = 2 * begin; i < 2 * end; i += 2) {
+            const double distance = std::max(Xorshift::fraction(draws[i]), 1e-12);
+            const double radius = std::sqrt(-2 * base::natural_log(distance));
+            const auto [sine, cosine] =
+                base::sine_cosine(Xorshift::fraction(draws[i + 1]) * (2 * std::numbers::pi));
+            const size_t sample = first + i;
+            blocks_[index_of(sample / dim_, sample % dim_)] = static_cast<float>(radius * cosine);
+            if (sample + 1 < samples)
+              blocks_[index_of((sample + 1) / dim_, (sample + 1) % dim_)] =
+                  static_cast<float>(radius * sine);
+          }
+        });
+  }
 }
 
 void Rotation::orthonormalise() {

@@ -44,13 +44,18 @@ constexpr size_t VALUES_PER_TASK = size_t{1} << 20;
 bool are_safe(double squares) { return squares >= LEAST_SQUARES && squares <= MOST_SQUARES; }
 
 // Bounds for at most CHUNK vectors.
+//
+// The share of a component goes through at most dim / 4 + 18 roundings on its way into a sum, each
+// off by at most u = 2⁻²⁴: at least four sums run side by side in each vector, up to 15 components
+// are left over, and the rest are those of its product and of adding the sums up. The sum is
+// therefore off by at most e / (1 - e) of its terms' sizes, `error_` being e, and 14 u are left for
+// rounding the bounds. Since e <= 0.01, a little more than e for each sum will do. The exact scores
+// are rounded too, in 64 bits, which is nothing beside that.
 class Bounder {
  public:
   Bounder(VectorMetric metric, std::span<const float> query)
       : metric_(metric),
         query_(query),
-        // At least four sums run side by side in each vector, so a component's share goes through
-        // no more roundings than these, each off by 2⁻²⁴ of a sum that is at most |q| |v|.
         error_(static_cast<double>(query.size() / 4 + 32) * 0x1p-24) {
     for (const double value : query) query_squares_ += value * value;
   }
@@ -62,6 +67,7 @@ class Bounder {
     if (metric_ != VectorMetric::Cosine && metric_ != VectorMetric::Dot) {
       KORVEL_SIMD_CALL(
           add_up_distances(query_.data(), rows.data(), query_.size(), count, sums.data()));
+      // All terms have one sign, so this is the error in proportion.
       KORVEL_SIMD_CALL(
           bound_distances(sums.data(), count, static_cast<float>(1.1 * error_), bounds.data()));
       return;
@@ -71,8 +77,8 @@ class Bounder {
     KORVEL_SIMD_CALL(add_up_products(query_.data(), rows.data(), query_.size(), count, sums.data(),
                                      squares.data()));
     if (metric_ == VectorMetric::Cosine) {
-      // Twice the error of the dot product, that of the vector's squared norm, and a rest for all
-      // products of errors and for rounding the bounds.
+      // The sizes of a dot product's terms come to |q| |v| at most. Its error counts twice, that of
+      // the vector's squared norm once; the rest is for products of errors.
       KORVEL_SIMD_CALL(bound_cosines(sums.data(), squares.data(), count,
                                      static_cast<float>(4 * error_ * query_squares_),
                                      bounds.data()));
