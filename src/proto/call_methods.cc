@@ -19,46 +19,49 @@ constexpr std::chrono::milliseconds PATIENCE_MAX{2000};
 void bind_methods(MethodTable& table, const Services& services, HealthService& health,
                   StandingCalls& reports, const CallPools& pools) {
   {
-    ServiceMethods methods(table, "grpc.health.v1.Health", health, pools, SMALL_REQUEST_BYTES_MAX);
+    ServiceMethods methods(table, "grpc.health.v1.Health", health, SMALL_REQUEST_BYTES_MAX,
+                           *pools.local);
     methods.unary("Check", &HealthService::check);
     methods.report_call<HealthWatchCall>("Watch");
   }
   if (services.data != nullptr) {
-    ServiceMethods methods(table, "korvel.v1.DataService", *services.data, pools,
-                           REQUEST_BYTES_MAX);
+    ServiceMethods methods(table, "korvel.v1.DataService", *services.data, REQUEST_BYTES_MAX,
+                           *pools.calls);
     methods.unary("Write", &DataService::write);
     methods.client_stream("WriteStream", &DataService::write_stream);
     methods.unary("Query", &DataService::query);
-    methods.server_stream("QueryStream", 4, &DataService::query_stream);
+    methods.server_stream(*pools.streams, "QueryStream", 4, &DataService::query_stream);
     methods.unary("MultiQuery", &DataService::multi_query);
     methods.unary("BatchQuery", &DataService::batch_query);
     methods.unary("GetDocuments", &DataService::get_documents);
-    methods.server_stream("Export", 2, &DataService::export_documents);
+    methods.server_stream(*pools.streams, "Export", 2, &DataService::export_documents);
     methods.unary("SetSchema", &DataService::set_schema);
     methods.unary("GetSchema", &DataService::get_schema);
     methods.unary("Health", &DataService::health);
   }
   if (services.query_exec != nullptr) {
     ServiceMethods methods(table, "korvel.internal.v1.QueryExecService", *services.query_exec,
-                           pools, REQUEST_BYTES_MAX);
+                           REQUEST_BYTES_MAX, *pools.peers);
     methods.unary("ExecuteWork", &QueryExecService::execute_work);
     methods.unary("ResolveStats", &QueryExecService::resolve_stats);
-    methods.server_stream("FetchBundle", 2, &QueryExecService::fetch_bundle);
+    methods.server_stream(*pools.local, "FetchBundle", 2, &QueryExecService::fetch_bundle);
     methods.unary("MaterializeDocs", &QueryExecService::materialize_docs);
   }
   if (services.admin != nullptr) {
-    ServiceMethods methods(table, "korvel.admin.v1.AdminService", *services.admin, pools,
-                           SMALL_REQUEST_BYTES_MAX);
+    ServiceMethods methods(table, "korvel.admin.v1.AdminService", *services.admin,
+                           SMALL_REQUEST_BYTES_MAX, *pools.local);
     methods.reports<admin::v1::ServerStatsRequest>(
-        "ServerStats", reports, [](AdminService& admin, auto) { return admin.server_stats(); });
+        *pools.local, "ServerStats", reports,
+        [](AdminService& admin, auto) { return admin.server_stats(); });
     methods.reports<admin::v1::ClusterStatsRequest>(
-        "ClusterStats", reports, [](AdminService& admin, std::chrono::milliseconds interval) {
+        *pools.calls, "ClusterStats", reports,
+        [](AdminService& admin, std::chrono::milliseconds interval) {
           return admin.cluster_stats(std::min(interval, PATIENCE_MAX));
         });
   }
   if (services.model != nullptr) {
-    ServiceMethods methods(table, "korvel.model.v1.ModelService", *services.model, pools,
-                           REQUEST_BYTES_MAX);
+    ServiceMethods methods(table, "korvel.model.v1.ModelService", *services.model,
+                           REQUEST_BYTES_MAX, *pools.peers);
     methods.unary("Embed", &ModelService::embed);
     methods.unary("EmbedTokens", &ModelService::embed_tokens);
     methods.unary("ExpandSparse", &ModelService::expand_sparse);
@@ -67,8 +70,8 @@ void bind_methods(MethodTable& table, const Services& services, HealthService& h
     methods.unary("Health", &ModelService::health);
   }
   if (services.namespaces != nullptr) {
-    ServiceMethods methods(table, "korvel.v1.NamespaceService", *services.namespaces, pools,
-                           REQUEST_BYTES_MAX);
+    ServiceMethods methods(table, "korvel.v1.NamespaceService", *services.namespaces,
+                           REQUEST_BYTES_MAX, *pools.calls);
     methods.unary("CreateNamespace", &NamespaceService::create_namespace);
     methods.unary("DeleteNamespace", &NamespaceService::delete_namespace);
     methods.unary("ListNamespaces", &NamespaceService::list_namespaces);

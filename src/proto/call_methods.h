@@ -38,73 +38,73 @@ class MethodTable {
   std::unordered_map<std::string, Begin, PathHash, std::equal_to<>> methods_;
 };
 
-// The threads that methods run on. Clients that read slowly hold threads of `streams`, which must
-// not keep other calls from running.
+// The threads that methods run on. A method waits for other nodes only where they serve it on a
+// pool further down: nodes whose clients use up all threads still answer each other.
 struct CallPools {
-  std::unique_ptr<CallPool> calls;
-  std::unique_ptr<CallPool> streams;
-  std::unique_ptr<CallPool> reports;
+  std::unique_ptr<CallPool> calls;    // of clients
+  std::unique_ptr<CallPool> streams;  // to clients, which hold a thread while they read slowly
+  std::unique_ptr<CallPool> peers;    // what a node asks another in a client's call
+  std::unique_ptr<CallPool> local;    // what needs no other node
 };
 
-// Binds the methods of one service.
+// Binds the methods of one service. They run on `pool` unless bound with another.
 template <typename Service>
 class ServiceMethods {
  public:
-  ServiceMethods(MethodTable& table, const char* name, Service& service, const CallPools& pools,
-                 size_t receive_limit)
+  ServiceMethods(MethodTable& table, const char* name, Service& service, size_t receive_limit,
+                 CallPool& pool)
       : table_(table),
         name_(std::string("/") + name + "/"),
         service_(service),
-        pools_(pools),
-        limit_(receive_limit) {}
+        settings_{pool, receive_limit} {}
 
   template <typename Request, typename Response>
   void unary(const char* name, grpc::Status (Service::*method)(Request&, Response&)) {
-    add<UnaryCall<Service, Request, Response>>(name, *pools_.calls, std::ref(service_), method);
+    add<UnaryCall<Service, Request, Response>>(settings_.pool, name, std::ref(service_), method);
   }
 
   template <typename Request, typename Response>
   void client_stream(const char* name,
                      std::unique_ptr<RequestSink<Request, Response>> (Service::*method)()) {
-    add<ClientStreamCall<Service, Request, Response>>(name, *pools_.calls, std::ref(service_),
+    add<ClientStreamCall<Service, Request, Response>>(settings_.pool, name, std::ref(service_),
                                                       method);
   }
 
   template <typename Request, typename Response>
-  void server_stream(const char* name, size_t messages_max,
+  void server_stream(CallPool& pool, const char* name, size_t messages_max,
                      grpc::Status (Service::*method)(Request&, ResponseStream<Response>&)) {
-    add<ServerStreamCall<Service, Request, Response>>(name, *pools_.streams, std::ref(service_),
-                                                      method, messages_max);
+    add<ServerStreamCall<Service, Request, Response>>(pool, name, std::ref(service_), method,
+                                                      messages_max);
   }
 
   // `report(service, interval)` gives a response.
   template <typename Request, typename Report>
-  void reports(const char* name, StandingCalls& group, Report report) {
+  void reports(CallPool& pool, const char* name, StandingCalls& group, Report report) {
     typename StatsCall<Request>::Report encoded = [&service = service_, report](auto interval) {
       return encode(report(service, interval));
     };
-    add<StatsCall<Request>>(name, *pools_.reports, std::ref(group), std::move(encoded));
+    add<StatsCall<Request>>(pool, name, std::ref(group), std::move(encoded));
   }
 
   // A ReportCall of the service's own.
   template <typename Call>
   void report_call(const char* name) {
-    add<Call>(name, *pools_.reports, std::ref(service_));
+    add<Call>(settings_.pool, name, std::ref(service_));
   }
 
  private:
   template <typename Call, typename... Arguments>
-  void add(const char* method, CallPool& pool, Arguments... arguments) {
-    table_.add(name_ + method, [=, settings = CallSettings{pool, limit_}](ServerCall& call) {
-      return std::make_unique<Call>(call, settings, arguments...);
-    });
+  void add(CallPool& pool, const char* method, Arguments... arguments) {
+    table_.add(name_ + method,
+               [=, settings = CallSettings{pool, settings_.receive_limit}](ServerCall& call) {
+                 return std::make_unique<Call>(call, settings, arguments...);
+               });
   }
 
   MethodTable& table_;
   const std::string name_;  // with the slashes around it
   Service& service_;
-  const CallPools& pools_;
-  const size_t limit_;
+  const CallSettings settings_;
 };
 
 // All methods of the node. `services` may lack some.

@@ -19,11 +19,8 @@ namespace korvel::proto {
 
 namespace {
 
-// Enough that methods never wait for threads: queries wait for other nodes, which in turn ask this
-// one. Services refuse calls long before.
-constexpr size_t CALL_THREADS_MAX = 4096;
-constexpr size_t STREAM_THREADS_MAX = 4096;
-constexpr size_t REPORT_THREADS_MAX = 256;
+// Methods that need no other node gain nothing from more threads.
+constexpr size_t LOCAL_THREADS_MAX = 256;
 
 // Calls that can come in at once before the library has to queue them.
 constexpr size_t ACCEPTING_CALLS = 64;
@@ -47,7 +44,7 @@ void log_for_library(gpr_log_func_args* event) {
 struct RpcServer::State final : CallRouter {
   explicit State(Services given) : services(std::move(given)) {}
 
-  std::expected<void, std::string> start_pools();
+  std::expected<void, std::string> start_pools(size_t threads_max);
   // Takes connections and calls from then on.
   std::expected<void, std::string> start_server();
   std::expected<void, std::string> start_threads();
@@ -72,11 +69,12 @@ struct RpcServer::State final : CallRouter {
   ConnectionListener listener;
 };
 
-std::expected<void, std::string> RpcServer::State::start_pools() {
-  KORVEL_TRY(calls, CallPool::start("rpc-call", CALL_THREADS_MAX));
-  KORVEL_TRY(streams, CallPool::start("rpc-stream", STREAM_THREADS_MAX));
-  KORVEL_TRY(report_pool, CallPool::start("rpc-report", REPORT_THREADS_MAX));
-  pools = {std::move(calls), std::move(streams), std::move(report_pool)};
+std::expected<void, std::string> RpcServer::State::start_pools(size_t threads_max) {
+  KORVEL_TRY(calls, CallPool::start("rpc-call", threads_max));
+  KORVEL_TRY(streams, CallPool::start("rpc-stream", threads_max));
+  KORVEL_TRY(peers, CallPool::start("rpc-peer", threads_max));
+  KORVEL_TRY(local, CallPool::start("rpc-local", std::min(threads_max, LOCAL_THREADS_MAX)));
+  pools = {std::move(calls), std::move(streams), std::move(peers), std::move(local)};
   return {};
 }
 
@@ -122,11 +120,12 @@ std::expected<void, std::string> RpcServer::State::start_threads() {
 }
 
 std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const std::string& address,
-                                                                        Services services) {
+                                                                        Services services,
+                                                                        size_t threads_max) {
   std::unique_ptr<RpcServer> server(new RpcServer(std::make_unique<State>(std::move(services))));
   State& state = *server->state_;
   gpr_set_log_function(log_for_library);
-  KORVEL_TRY_VOID(state.start_pools());
+  KORVEL_TRY_VOID(state.start_pools(threads_max));
   bind_methods(state.methods, state.services, state.health, state.reports, state.pools);
   if (const auto listening = state.listener.listen(address); !listening)
     return std::unexpected("cannot listen on " + address + ": " + listening.error());

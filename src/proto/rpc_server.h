@@ -30,10 +30,13 @@ struct Services {
 
 class RpcServer {
  public:
-  // Listens on `address`: "127.0.0.1:port" or "[::1]:port", where port 0 takes a free one. The error
-  // says why it can't.
+  // Listens on `address`: "127.0.0.1:port" or "[::1]:port", where port 0 takes a free one. The
+  // error says why it can't. Of the calls of clients, of their streams and of other nodes,
+  // `threads_max` each run at once and the others wait; one that itself waits for a node costs
+  // little else.
   static std::expected<std::unique_ptr<RpcServer>, std::string> start(const std::string& address,
-                                                                      Services services);
+                                                                      Services services,
+                                                                      size_t threads_max = 4096);
   // As shutdown() with no time to end.
   ~RpcServer();
   RpcServer(const RpcServer&) = delete;

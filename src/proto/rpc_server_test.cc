@@ -289,8 +289,9 @@ std::shared_ptr<grpc::Channel> connect(const RpcServer& server,
   return connect("127.0.0.1:" + std::to_string(server.port()), arguments);
 }
 
-std::unique_ptr<RpcServer> started(const std::string& address, Services services) {
-  auto server = RpcServer::start(address, std::move(services));
+std::unique_ptr<RpcServer> started(const std::string& address, Services services,
+                                   size_t threads_max = 1000) {
+  auto server = RpcServer::start(address, std::move(services), threads_max);
   if (!server) throw std::runtime_error(server.error());
   return std::move(*server);
 }
@@ -695,6 +696,41 @@ TEST_F(RpcServerTest, MethodsMayCallTheServerThatRunsThem) {
   v1::WriteResponse response;
   EXPECT_TRUE(stub->Write(&context, {}, &response).ok());
   EXPECT_EQ(response.documents_written(), DEPTH);
+}
+
+// Or nodes whose clients wait for each other's answers would never get them.
+TEST_F(RpcServerTest, AnswersOtherNodesWhileClientsHoldAllThreads) {
+  constexpr int THREADS = 3;
+  constexpr int CALLS = 10;
+  const auto busy =
+      started("127.0.0.1:0", {data, std::make_shared<TestQueryExec>(), statistics}, THREADS);
+  const auto to_busy = connect(*busy);
+  std::latch answered(1);
+  data->on_write = [&](auto&, auto&) {
+    answered.wait();
+    return Status::OK;
+  };
+  data->on_export = [&](ResponseStream<v1::ExportResponse>&) {
+    answered.wait();
+    return Status::OK;
+  };
+  std::vector<std::future<Status>> calls;
+  for (int i = 0; i < CALLS; ++i) {
+    calls.push_back(std::async(std::launch::async, [&, i] {
+      v1::DataService::Stub stub(to_busy);
+      grpc::ClientContext context;
+      v1::WriteResponse response;
+      return i % 2 == 0 ? stub.Write(&context, {}, &response) : stub.Export(&context, {})->Finish();
+    }));
+  }
+  while (data->writes < THREADS) std::this_thread::yield();
+
+  internal::v1::QueryExecService::Stub peer(to_busy);
+  expect_unary(peer, &internal::v1::QueryExecService::Stub::ExecuteWork);
+  expect_stream(peer, &internal::v1::QueryExecService::Stub::FetchBundle);
+  EXPECT_EQ(data->writes, THREADS);
+  answered.count_down();
+  for (auto& call : calls) EXPECT_TRUE(call.get().ok());
 }
 
 TEST_F(RpcServerTest, ListensOnItsAddressAlone) {
