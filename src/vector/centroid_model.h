@@ -32,7 +32,8 @@ struct CentroidModel {
     return std::span(levels.back()).subspan(leaf * dim, dim);
   }
 
-  // The leaves, those whose centroids lie nearest to `query` first, and at most `most` of them.
+  // The leaves, those whose centroids lie nearest to `query` first, and at most `most` of them. The
+  // query has the dimension of the model.
   std::vector<uint32_t> nearest_leaves(std::span<const float> query,
                                        uint64_t most = UINT64_MAX) const;
 

@@ -114,7 +114,7 @@ std::vector<uint32_t> shortlist(VectorMetric metric, std::span<const float> quer
   const size_t dim = query.size();
   const size_t count = stored.size() / dim;
   std::vector<uint32_t> left;
-  if (k >= count / 2) {
+  if (k >= count / 8) {  // exact scores of all take no longer
     left.resize(count);
     std::iota(left.begin(), left.end(), 0);
     return left;

@@ -7,6 +7,14 @@
 
 namespace korvel::vector {
 
+namespace {
+
+bool stands_before(const BestScores::Entry& a, const BestScores::Entry& b) {
+  return a.rank != b.rank ? a.rank > b.rank : a.number < b.number;
+}
+
+}  // namespace
+
 bool ranks_before(const VectorCandidate& a, const VectorCandidate& b) {
   const auto rank = [](const VectorCandidate& candidate) {
     return std::tuple(~base::total_order_key(candidate.score), candidate.key.identity,
@@ -16,11 +24,8 @@ bool ranks_before(const VectorCandidate& a, const VectorCandidate& b) {
 }
 
 void BestScores::cut() {
-  const auto ahead = [](const Entry& a, const Entry& b) {
-    return a.rank != b.rank ? a.rank > b.rank : a.number < b.number;
-  };
   const auto last = entries_.begin() + static_cast<ptrdiff_t>(limit_) - 1;
-  std::ranges::nth_element(entries_, last, ahead);
+  std::ranges::nth_element(entries_, last, stands_before);
   worst_ = last->rank;
   is_full_ = true;
   entries_.resize(limit_);
@@ -28,9 +33,7 @@ void BestScores::cut() {
 
 std::vector<BestScores::Entry> BestScores::take() && {
   if (entries_.size() > limit_) cut();
-  std::ranges::sort(entries_, [](const Entry& a, const Entry& b) {
-    return a.rank != b.rank ? a.rank > b.rank : a.number < b.number;
-  });
+  std::ranges::sort(entries_, stands_before);
   return std::move(entries_);
 }
 
