@@ -126,9 +126,9 @@ class ConnectingChannel final : ClientOperation {
     if (!channel || channel->GetState(false) != GRPC_CHANNEL_CONNECTING) return;
     if (const auto queue = client_queue()) {
       auto* const kept = new ConnectingChannel;
-      kept->channel_ = std::move(channel);
-      kept->channel_->NotifyOnStateChange(GRPC_CHANNEL_CONNECTING, Clock::time_point::max(), *queue,
-                                          static_cast<ClientOperation*>(kept));
+      kept->channel_ = channel;
+      channel->NotifyOnStateChange(GRPC_CHANNEL_CONNECTING, Clock::time_point::max(), *queue,
+                                   kept->tag());
     }
   }
 

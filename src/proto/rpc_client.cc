@@ -25,6 +25,7 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
 
     void on_done(bool ok) override {
       const auto call = std::move(state);
+      call->await_start();
       (call.get()->*done)(ok);
     }
   };
@@ -51,8 +52,10 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
   void* begin(Operation& operation, void (RpcCallState::*done)(bool ok)) {
     operation.done = done;
     operation.state = shared_from_this();
-    return static_cast<ClientOperation*>(&operation);
+    return operation.tag();
   }
+  // The owner starts operations under the lock: one can be done before the call that starts it is.
+  void await_start() { const Lock lock(mutex_); }
   void read() { stream_->Read(&received_, begin(receiving_, &RpcCallState::on_message)); }
 
   void on_sent(bool ok);
@@ -124,6 +127,7 @@ void RpcCallState::start(const RpcChannel& channel, const char* method,
     context_.set_initial_metadata_corked(true);  // the headers leave together with the request
   }
 
+  const Lock lock(mutex_);
   stream_ = grpc::GenericStub(transport_).PrepareCall(&context_, method, *queue);
   is_sending_ = true;
   if (request) {
@@ -167,13 +171,12 @@ void RpcCallState::fail(grpc::Status reason) {
 
 // Waits until the last one has gone out, so that no more than one is under way.
 bool RpcCallState::send(const google::protobuf::Message& request) {
+  const auto bytes = encoded(request);
+  if (!bytes) return false;
   Lock lock(mutex_);
   changed_.wait(lock, [this] { return !is_sending_ || end_; });
   if (end_) return false;
   is_sending_ = true;
-  lock.unlock();
-  const auto bytes = encoded(request);
-  if (!bytes) return false;
   stream_->Write(*bytes, begin(sending_, &RpcCallState::on_sent));
   return true;
 }
@@ -183,7 +186,6 @@ void RpcCallState::end_requests() {
   changed_.wait(lock, [this] { return !is_sending_ || end_; });
   if (end_) return;
   is_sending_ = true;
-  lock.unlock();
   stream_->WritesDone(begin(sending_, &RpcCallState::on_sent));
 }
 
@@ -207,16 +209,16 @@ void RpcCallState::on_message(bool ok) {
   if (!ok) return stream_->Finish(&answer_, begin(receiving_, &RpcCallState::on_answer));
   if (received_.Length() > limits_.response_max)
     return fail(too_large("response", received_.Length(), limits_.response_max));
-  if (!has_response_ || responses_ == ResponseCount::ANY) {
-    has_response_ = true;
+  const bool is_extra = responses_ == ResponseCount::ONE && std::exchange(has_response_, true);
+  if (!is_extra) {
     const Lock lock(mutex_);
     if (end_) return;
     message_.emplace();
     message_->Swap(&received_);
-    if (responses_ == ResponseCount::ANY) changed_.notify_all();
+    changed_.notify_all();
   }
-  received_.Clear();
-  if (responses_ == ResponseCount::ONE) read();  // to the end; what else comes is dropped
+  // The owner of a stream goes on reading, and may have begun to.
+  if (responses_ == ResponseCount::ONE) read();
 }
 
 void RpcCallState::on_answer(bool) {
@@ -270,8 +272,8 @@ RpcResult<bool> RpcCallState::receive_next(google::protobuf::Message& response) 
     return error(status);
   }
   const grpc::ByteBuffer message = *std::exchange(message_, std::nullopt);
-  lock.unlock();
   read();  // while this one is decoded and used
+  lock.unlock();
   if (grpc::Status status = decode(message, response); !status.ok()) {
     fail(status);
     return error(std::move(status));

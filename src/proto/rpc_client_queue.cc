@@ -16,7 +16,7 @@ std::expected<grpc::CompletionQueue*, std::string> client_queue() {
     KORVEL_TRY(started, base::Thread::start("korvel-client", [] {
                  void* tag;
                  bool ok;
-                 while (queue->Next(&tag, &ok)) static_cast<ClientOperation*>(tag)->on_done(ok);
+                 while (queue->Next(&tag, &ok)) ClientOperation::complete(tag, ok);
                }));
     thread = new base::Thread(std::move(started));
   }

@@ -2,6 +2,7 @@
 // since what is given up ends later than its owners.
 #pragma once
 
+#include <atomic>
 #include <expected>
 #include <string>
 
@@ -9,13 +10,28 @@
 
 namespace korvel::proto {
 
-// The tag of an operation on the queue. It has to stay until it is told, once, that it is done.
+// An operation of gRPC's. It has to stay until it is told, once, that it is done.
 class ClientOperation {
  public:
-  virtual void on_done(bool ok) = 0;
+  // What to start it with, once everything that on_done() needs is in place.
+  void* tag() {
+    is_ready_.store(true, std::memory_order_release);
+    return this;
+  }
+  static void complete(void* tag, bool ok) {
+    auto* const operation = static_cast<ClientOperation*>(tag);
+    // gRPC orders the two threads as well, where sanitizers don't see it.
+    static_cast<void>(operation->is_ready_.load(std::memory_order_acquire));
+    operation->on_done(ok);
+  }
 
  protected:
   ~ClientOperation() = default;
+
+ private:
+  virtual void on_done(bool ok) = 0;
+
+  std::atomic<bool> is_ready_ = false;
 };
 
 // Fails only if the system has no room for the thread.

@@ -21,6 +21,13 @@
 namespace korvel::proto {
 namespace {
 
+#ifdef KORVEL_THREAD_SANITIZER
+constexpr bool SLOW_NETWORK = true;  // it looks at whole buffers for every few bytes received
+#else
+constexpr bool SLOW_NETWORK = false;
+#endif
+constexpr size_t MESSAGE_BYTES = SLOW_NETWORK ? 2'000 : 200'000;
+
 using namespace std::chrono_literals;
 using grpc::StatusCode;
 using internal::v1::FetchBundleRequest;
@@ -188,11 +195,12 @@ TEST(RpcClientTest, LimitsAreExact) {
     return result ? result->ByteSizeLong() : -result.error().status.error_code();
   };
   constexpr size_t MIB = 1 << 20;
-  EXPECT_EQ(outcome(4 * MIB), 4 * MIB);
-  EXPECT_EQ(outcome(4 * MIB + 1), -StatusCode::OUT_OF_RANGE);
-  client.max_decoding_message_size(8 * MIB);
-  EXPECT_EQ(outcome(8 * MIB), 8 * MIB);
-  EXPECT_EQ(outcome(8 * MIB + 1), -StatusCode::OUT_OF_RANGE);
+  for (const size_t limit : {4 * MIB, 8 * MIB, size_t{1000}}) {
+    if (limit != 4 * MIB) client.max_decoding_message_size(limit);
+    if (SLOW_NETWORK && limit >= MIB) continue;
+    EXPECT_EQ(outcome(limit), limit);
+    EXPECT_EQ(outcome(limit + 1), -StatusCode::OUT_OF_RANGE);
+  }
 
   client.max_encoding_message_size(100);
   ResolveStatsRequest request;
@@ -243,7 +251,7 @@ TEST(RpcClientTest, UnreadStreamsHoldThePeerBack) {
   ServicePeer peer({&service});
   auto client = *QueryExecServiceClient::connect(peer.url());
   FetchBundleRequest request;
-  request.set_namespace_(std::to_string(2 << 20));
+  request.set_namespace_(std::to_string(MESSAGE_BYTES));
   {
     auto stream = client.fetch_bundle(request);
     EXPECT_TRUE(stream.wait_for_headers(std::chrono::steady_clock::time_point::max()));
@@ -251,7 +259,7 @@ TEST(RpcClientTest, UnreadStreamsHoldThePeerBack) {
     std::this_thread::sleep_for(50ms);
   }
   service.gone.wait();
-  EXPECT_LT(service.chunks, 50);
+  EXPECT_LT(service.chunks * MESSAGE_BYTES, size_t{40} << 20);
 }
 
 class DataPeer : public v1::DataService::Service {
@@ -270,10 +278,10 @@ class DataPeer : public v1::DataService::Service {
   }
 };
 
-v1::WriteStreamRequest write_of(int number, size_t bytes) {
+v1::WriteStreamRequest write_of(int number) {
   v1::WriteStreamRequest request;
   request.mutable_write()->set_mutation_id(std::to_string(number));
-  request.mutable_write()->set_namespace_(std::string(bytes, 'x'));
+  request.mutable_write()->set_namespace_(std::string(MESSAGE_BYTES, 'x'));
   return request;
 }
 
@@ -283,14 +291,14 @@ TEST(RpcClientTest, RequestsArriveInOrderUntilThePeerEndsTheCall) {
   const auto client = *DataServiceClient::connect(peer.url());
   for (const int count : {0, 1, 200}) {
     auto stream = client.write_stream();
-    for (int i = 0; i < count; ++i) ASSERT_TRUE(stream.send(write_of(i, 50'000)));
+    for (int i = 0; i < count; ++i) ASSERT_TRUE(stream.send(write_of(i)));
     EXPECT_EQ(stream.result()->messages_received(), static_cast<uint32_t>(count));
   }
 
   auto refused = client.write_stream();
   int sent = 0;
   for (bool goes_on = true; goes_on; ++sent) {
-    auto request = write_of(sent, 1 << 20);
+    auto request = write_of(sent);
     request.mutable_write()->set_flush(sent == 3);
     goes_on = refused.send(request);
   }
@@ -305,7 +313,7 @@ TEST(RpcClientTest, RequestsArriveInOrderUntilThePeerEndsTheCall) {
                                              frames::END);
   ScriptedPeer early(script, false, ScriptedPeer::Answers::AT_ONCE);
   auto blocked = DataServiceClient::connect(early.url())->write_stream();
-  while (blocked.send(write_of(0, 1 << 20))) {
+  while (blocked.send(write_of(0))) {
   }
   EXPECT_EQ(text(blocked.result().error()), "8 full");
 }
@@ -320,17 +328,18 @@ TEST(RpcClientTest, CallsCanBeDroppedAtAnyMoment) {
   for (unsigned seed = 0; seed < 8; ++seed) {
     threads.emplace_back([&, seed] {
       std::mt19937 random(seed);
-      for (int round = 0; round < 40; ++round) {
+      for (int round = 0; round < (SLOW_NETWORK ? 4 : 40); ++round) {
         const RpcChannel channel = random() % 4 ? shared : *RpcChannel::open(peer.url());
         const auto soon = std::chrono::steady_clock::now() + 10us * (random() % 100);
         FetchBundleRequest bundle;
-        bundle.set_namespace_("100000");
+        bundle.set_namespace_(std::to_string(MESSAGE_BYTES));
         bundle.set_bundle_digest("123");
-        auto unary = QueryExecServiceClient(channel).resolve_stats(stats_of("100000"));
+        auto unary =
+            QueryExecServiceClient(channel).resolve_stats(stats_of(std::to_string(MESSAGE_BYTES)));
         auto chunks = QueryExecServiceClient(channel).fetch_bundle(bundle);
         auto writes = DataServiceClient(channel).write_stream();
         for (unsigned i = random() % 3; i > 0; --i) {
-          EXPECT_TRUE(writes.send(write_of(static_cast<int>(i), 100'000)) || i < 2);
+          EXPECT_TRUE(writes.send(write_of(static_cast<int>(i))) || i < 2);
           EXPECT_TRUE(chunks.message());
         }
         if (unary.wait_until(soon)) {
