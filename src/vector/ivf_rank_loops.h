@@ -210,7 +210,7 @@ float code_product(const float* values, const int8_t* codes, size_t dim) {
 // lie far apart, and the processor can't guess where.
 void code_products(const float* values, size_t dim, const int8_t* const* codes, size_t count,
                    size_t ahead, float* sums) {
-  constexpr size_t DISTANCE = 16;
+  constexpr size_t DISTANCE = 8;
   constexpr size_t CACHE_LINE = 64;
   for (size_t i = 0; i < count; ++i) {
     if (i + DISTANCE < ahead) {
