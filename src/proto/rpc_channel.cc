@@ -66,6 +66,7 @@ std::expected<Authority, std::string> authority_of(std::string_view url) {
 std::string connect_failure(const std::shared_ptr<grpc::Channel>& channel) {
   grpc::CompletionQueue queue;
   grpc::ClientContext context;
+  context.set_deadline(Clock::now() + std::chrono::seconds(1));  // for a peer that has just come up
   grpc::ByteBuffer response;
   grpc::Status status;
   const auto call = grpc::GenericStub(channel).PrepareUnaryCall(&context, "/", {}, &queue);

@@ -25,6 +25,7 @@ class RpcChannel {
   // Without a connection: every call fails.
   RpcChannel() = default;
 
+  // How long an attempt to connect may take, this one and later ones.
   using Bound = std::optional<std::chrono::milliseconds>;
 
   // Returns once the connection is up. The error is the transport's text, or "timeout" when `bound`
