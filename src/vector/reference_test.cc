@@ -96,7 +96,7 @@ class Source {
 
   void fill(std::span<float> values) {
     const std::vector<float>& center = centers_[below(centers_.size())];
-    const float size = power_of_10(shape_ == Shape::MixedMagnitudes ? 15 : 2);
+    const float size = power_of_10(shape_ == Shape::MixedMagnitudes ? 37 : 2);
     for (size_t i = 0; i < values.size(); ++i)
       values[i] = component(center[i], centers_[0][i], size);
   }
