@@ -282,7 +282,9 @@ void expect_same_result(const IvfProber& prober, const plain::Index& index, cons
   EXPECT_EQ(found.leaves_probed, wanted.leaves_probed);
   EXPECT_EQ(found.candidates, wanted.candidates);
   EXPECT_EQ(found.i8_rescored, wanted.i8_rescored);
-  EXPECT_EQ(found.exact_rescored, wanted.exact_rescored);
+  // Vectors that can't be hits need not be read.
+  EXPECT_LE(found.exact_rescored, wanted.exact_rescored);
+  EXPECT_GE(found.exact_rescored, wanted.hits.size());
   EXPECT_TRUE(same_hits(found.hits, wanted.hits));
 }
 
