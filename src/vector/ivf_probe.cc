@@ -1,7 +1,9 @@
 #include "vector/ivf_probe.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
+#include <memory>
 #include <utility>
 
 #include "base/assert.h"
@@ -12,7 +14,8 @@ namespace korvel::vector {
 namespace {
 
 // Vectors that are loaded before they are scored together.
-constexpr size_t SCORING_BATCH = 32;
+constexpr size_t SCORING_BATCH_MIN = 4;
+constexpr size_t SCORING_BATCH_MAX = 32;
 
 // `k` and its multipliers come from outside.
 uint64_t saturating_product(uint64_t a, uint64_t b) {
@@ -72,6 +75,14 @@ double kth_score(std::span<const VectorCandidate> hits, uint64_t k) {
   return *kth;
 }
 
+// Whether there are hits that only the order in which they were found could tell apart.
+bool has_equals(std::vector<VectorCandidate>& hits) {
+  std::ranges::sort(hits, ranks_before);
+  return std::ranges::adjacent_find(hits, [](const VectorCandidate& a, const VectorCandidate& b) {
+           return !ranks_before(a, b) && a.key != b.key;
+         }) != hits.end();
+}
+
 }  // namespace
 
 IvfProber::IvfProber(CentroidModel model)
@@ -119,48 +130,58 @@ bool IvfProber::search(std::span<const float> query, uint64_t k, ScopeSelector s
   const uint64_t window = std::min(
       saturating_product(k, std::max<uint64_t>(params.refine_multiplier, 1)), result.candidates);
 
-  std::vector<float> vectors(std::min<size_t>(SCORING_BATCH, window) * query.size());
-  std::vector<double> scores(SCORING_BATCH);
-  // `batch` gives the places of at most SCORING_BATCH candidates.
-  const auto score_exactly = [&](size_t count, auto&& place) {
-    const size_t dim = query.size();
-    for (size_t i = 0; i < count; ++i) {
-      const auto [slot, entry] = place(i);
-      if (!load_record(leaves[slot].leaf->entries[entry].record_index,
-                       std::span(vectors).subspan(i * dim, dim)))
+  const size_t dim = query.size();
+  const auto vectors = std::make_unique_for_overwrite<float[]>(SCORING_BATCH_MAX * dim);
+  // At most SCORING_BATCH_MAX of them.
+  const auto score_exactly = [&](std::span<const Contender> contenders) {
+    for (size_t i = 0; i < contenders.size(); ++i) {
+      const auto [slot, entry] = contenders[i].place;
+      if (!load_record(leaves[slot].leaf->entries[entry].record_index, {&vectors[i * dim], dim}))
         return false;
     }
-    score_all(model_.metric, query, std::span(vectors).first(count * dim),
-              std::span(scores).first(count));
-    for (size_t i = 0; i < count; ++i) {
-      const auto [slot, entry] = place(i);
+    std::array<double, SCORING_BATCH_MAX> scores;
+    score_all(model_.metric, query, {vectors.get(), contenders.size() * dim},
+              std::span(scores).first(contenders.size()));
+    for (size_t i = 0; i < contenders.size(); ++i) {
+      const auto [slot, entry] = contenders[i].place;
       result.hits.push_back({leaves[slot].leaf->entries[entry].key, scores[i]});
     }
     return true;
   };
-  const auto score_window = [&](auto&& place) {
-    for (size_t begin = 0; begin < window; begin += SCORING_BATCH) {
-      if (!score_exactly(std::min<size_t>(window - begin, SCORING_BATCH),
-                         [&](size_t i) { return place(begin + i); }))
-        return false;
+  // The highest limits come first: scoring ends where none can be among the k best any more.
+  const auto score_best = [&](std::span<const Contender> contenders) {
+    while (!contenders.empty()) {
+      const size_t found = result.hits.size();
+      if (found >= k && contenders.front().limit < kth_score(result.hits, k)) break;
+      const size_t wanted = found < k ? k - found : found / 8;
+      const size_t count =
+          std::min(std::clamp(wanted, SCORING_BATCH_MIN, SCORING_BATCH_MAX), contenders.size());
+      if (!score_exactly(contenders.first(count))) return false;
+      contenders = contenders.subspan(count);
     }
     return true;
   };
 
-  std::optional<std::vector<IvfPlace>> best;
-  if (has_eight_bit_stage && window <= result.i8_rescored)
-    best = shortlist(model_, space_, rotated_centroids_, query, leaves, result.i8_rescored, window);
-  if (best) {
-    if (!score_window([&](size_t i) { return (*best)[i]; })) return false;
-  } else {
+  bool is_found = false;
+  if (has_eight_bit_stage && window <= result.i8_rescored) {
+    const auto best =
+        shortlist(model_, space_, rotated_centroids_, query, leaves, result.i8_rescored, window);
+    if (best && !score_best(*best)) return false;
+    is_found = best && !has_equals(result.hits);
+  }
+  if (!is_found) {
+    result.hits.clear();
     const std::vector<Candidate> candidates =
         rank_all(model_, space_, query, leaves, result.i8_rescored);
-    if (!score_window([&](size_t i) { return candidates[i].place; })) return false;
+    std::vector<Contender> contenders;
+    for (const Candidate& candidate : std::span(candidates).first(window))
+      contenders.push_back({candidate.place, std::numeric_limits<double>::infinity()});
+    if (!score_best(contenders)) return false;
     if (params.bound_refine && window < candidates.size()) {
       const double threshold = kth_score(result.hits, k);
       for (const Candidate& candidate : std::span(candidates).subspan(window)) {
-        if (threshold <= candidate.estimate.score + candidate.estimate.bound &&
-            !score_exactly(1, [&](size_t) { return candidate.place; }))
+        const double limit = candidate.estimate.score + candidate.estimate.bound;
+        if (threshold <= limit && !score_exactly(std::array{Contender{candidate.place, limit}}))
           return false;
       }
     }

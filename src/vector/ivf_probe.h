@@ -41,7 +41,7 @@ struct IvfProbeResult {
   uint64_t leaves_probed = 0;
   uint64_t candidates = 0;
   uint64_t i8_rescored = 0;
-  uint64_t exact_rescored = 0;
+  uint64_t exact_rescored = 0;  // vectors read: those that their codes don't rule out
 };
 
 class IvfProber {

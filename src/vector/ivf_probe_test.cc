@@ -11,6 +11,8 @@
 #include <gtest/gtest.h>
 
 #include "vector/ivf_index.h"
+#include "vector/memory_probe.h"
+#include "vector/plain_reference.h"
 #include "vector/rabitq_scan.h"
 #include "vector/simd_level.h"
 
@@ -89,10 +91,10 @@ TEST_F(IvfProbeTest, LoadsWhatItScoresAndNothingTwice) {
   EXPECT_EQ(found->leaves_probed, 5);
   EXPECT_EQ(found->candidates, candidates);
   EXPECT_EQ(found->i8_rescored, 60);
-  EXPECT_EQ(found->exact_rescored, 8);
   EXPECT_EQ(found->hits.size(), 2);
   const std::vector<uint32_t> records = loaded_records_;
-  EXPECT_EQ(records.size(), 8);
+  EXPECT_EQ(found->exact_rescored, records.size());
+  EXPECT_LE(records.size(), 8);
   std::ranges::sort(loaded_records_);
   EXPECT_EQ(std::ranges::adjacent_find(loaded_records_), loaded_records_.end());
 
@@ -123,6 +125,42 @@ TEST_F(IvfProbeTest, RefusesAQueryOfAnotherLengthFirst) {
   ASSERT_TRUE(none);
   EXPECT_EQ(none->leaves_probed, 0);
   EXPECT_TRUE(loaded_leaves_.empty());
+}
+
+// Where factors have few digits, or none, or where sums are far larger than what they tell apart.
+TEST(IvfProbeBoundsTest, HoldForNumbersOfAllSizes) {
+  struct Sizes {
+    float centers;
+    float residuals;
+    float query;
+  };
+  for (const auto& [centers, residuals, query_size] :
+       {Sizes{1, 1, 1}, Sizes{1e30F, 1e29F, 1e-40F}, Sizes{1e15F, 1e-44F, 0},
+        Sizes{0, 1e-24F, 1e-24F}, Sizes{0, 1e-24F, 1}, Sizes{1e-22F, 1e-24F, 1e-23F},
+        Sizes{1e18F, 1e18F, 1e18F}, Sizes{1e4F, 1e-3F, 1e4F}}) {
+    VectorSet records(DIM);
+    for (uint32_t i = 0; i < 300; ++i) {
+      std::vector<float> values = sample_vector(i);
+      const std::vector<float> center = sample_vector(1'000 + i % 3);
+      for (uint32_t j = 0; j < DIM; ++j) values[j] = values[j] * residuals + center[j] * centers;
+      std::ranges::copy(values, records.append({{0, i}, {}}).begin());
+    }
+    for (const VectorMetric metric :
+         {VectorMetric::Cosine, VectorMetric::Dot, VectorMetric::Euclidean}) {
+      const plain::Index index = plain::build(records, metric, 3, 2, {});
+      const IvfProber prober(index.model);
+      for (uint32_t i = 0; i < 20; ++i) {
+        std::vector<float> query = sample_vector(2'000 + i);
+        for (float& value : query) value *= query_size;
+        const IvfSearchParams params{.nprobe = 3, .refine_multiplier = 3, .i8_multiplier = 20};
+        EXPECT_EQ(probe_memory(prober, index.leaves, index.records, query, 3, ScopeSelector::Any,
+                               {}, params)
+                      .hits,
+                  plain::probe(index, query, 3, ScopeSelector::Any, {}, params).hits)
+            << metric_name(metric) << " " << centers << " " << residuals << " " << query_size;
+      }
+    }
+  }
 }
 
 // The tables of one processor and the bytes of another give sums within their errors.

@@ -39,7 +39,7 @@ ScoreEstimate LeafQuery::one_bit_estimate(const IvfLeaf& leaf, size_t entry) {
                        query_norm_);
 }
 
-ScoreEstimate LeafQuery::eight_bit_estimate(const IvfLeaf& leaf, size_t entry) const {
+ScoreEstimate LeafQuery::eight_bit_estimate(const IvfLeaf& leaf, size_t entry) {
   const I8Code code{leaf.i8_code(entry), leaf.entries[entry].i8};
   return code.estimate(space_->metric, residual_, query_dot_centroid_, query_norm_);
 }

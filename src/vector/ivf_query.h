@@ -35,7 +35,7 @@ class LeafQuery {
             std::span<const float> centroid);
 
   ScoreEstimate one_bit_estimate(const IvfLeaf& leaf, size_t entry);
-  ScoreEstimate eight_bit_estimate(const IvfLeaf& leaf, size_t entry) const;
+  ScoreEstimate eight_bit_estimate(const IvfLeaf& leaf, size_t entry);
 
  private:
   const RabitqSpace* space_;

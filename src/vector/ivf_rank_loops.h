@@ -89,7 +89,7 @@ void rank_lanes(const float* rows, size_t stride, Floats sum, const RankTerms& t
   if (terms.metric == VectorMetric::Cosine) {
     const Floats zero = Lanes::all(0.0F);
     rank = vector_norm == 0.0F ? zero : product / vector_norm;
-    uncertainty = vector_norm == 0.0F ? zero : uncertainty / vector_norm;
+    uncertainty = vector_norm == 0.0F ? zero : uncertainty / vector_norm + LEAST_UNCERTAINTY;
   } else if (terms.metric != VectorMetric::Dot) {
     const Floats squares = vector_norm * vector_norm + terms.query_square;
     rank = 2.0F * product - squares;

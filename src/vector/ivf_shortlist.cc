@@ -34,6 +34,9 @@ struct LeafTerms {
   double query_dot_centroid;
   float residual_square;
   float residual_total;  // of the sizes of its components
+
+  // Squares of small components count as nothing.
+  double residual_norm() const { return std::sqrt(double{residual_square} + 1e-30); }
 };
 
 // Ranks order candidates as their estimated scores do: they are these scores without what all
@@ -58,7 +61,7 @@ namespace korvel::vector {
 namespace {
 
 // Two ranks that are more than this many times their greatest error apart stand in their true
-// order: twice, and some room for rounding the limits themselves.
+// order: twice, and an eighth more for rounding the limits themselves.
 constexpr float APART = 2.25F;
 
 // Ranks and the candidates that have them, ascending.
@@ -131,6 +134,7 @@ class Search {
         space_(space),
         centroids_(centroids),
         query_(query),
+        dim_(query.size()),
         leaves_(leaves),
         query_norm_(norm(query)),
         rotated_query_(centroids.padded_dim()),
@@ -143,7 +147,7 @@ class Search {
       starts_.push_back(starts_.back() + static_cast<uint32_t>(leaf.candidates()));
   }
 
-  std::optional<std::vector<IvfPlace>> run(uint64_t head, uint64_t window) {
+  std::optional<std::vector<Contender>> run(uint64_t head, uint64_t window) {
     // Nothing has a direction in common with a query that has none.
     if (model_.metric == VectorMetric::Cosine && query_norm_ == 0) return std::nullopt;
     std::vector<uint32_t> chosen;
@@ -153,7 +157,7 @@ class Search {
       chosen.resize(starts_.back());
       std::iota(chosen.begin(), chosen.end(), 0);
     }
-    return order_by_eight_bits(places_of(chosen), window);
+    return choose_by_eight_bits(places_of(chosen), window);
   }
 
  private:
@@ -176,8 +180,10 @@ class Search {
   }
 
   RankTerms terms_for(const LeafTerms& leaf) const {
-    const auto residual_norm = std::sqrt(double{leaf.residual_square});
+    const double residual_norm = leaf.residual_norm();
     const double products = query_norm_ * (query_norm_ + residual_norm);
+    // The slope of a code whose factors are tiny has few digits.
+    const double slope_lost = residual_norm * 0x1p-148;
     return {.metric = model_.metric,
             .query_dot_centroid = static_cast<float>(leaf.query_dot_centroid),
             .query_dot_centroid_size = static_cast<float>(std::abs(leaf.query_dot_centroid)),
@@ -185,7 +191,7 @@ class Search {
             .scale = 1,
             .uncertainty = LEAST_UNCERTAINTY,
             .least_uncertainty =
-                static_cast<float>(products * query_.size() * 0x1p-51) + LEAST_UNCERTAINTY};
+                static_cast<float>(products * dim_ * 0x1p-51 + slope_lost) + LEAST_UNCERTAINTY};
   }
 
   // Makes the rotated residual of the query and returns what the ranks by one-bit codes need.
@@ -198,8 +204,11 @@ class Search {
         rotated_query_.data(), centroids_[leaf.id].data(), residual_.size(), residual_.data()));
     // Both vectors were rotated and rounded, and not their rounded difference. What rounding that
     // leaves out is as long after the rotation as before, up to the errors of the matrix, and its
-    // components add up to at most the root of the dimension times that.
-    const double lost = 2 * std::sqrt(query_.size() * double{leaf_terms.residual_square});
+    // components add up to at most the root of the dimension times that. The last term is for the
+    // 64-bit sums of the three rotations.
+    const double residual_norm = leaf_terms.residual_norm();
+    const double lost =
+        2 * std::sqrt(dim_) * residual_norm + dim_ * dim_ * 0x1p-28 * (query_norm_ + residual_norm);
     residual_error_ = 1.01F * ROUNDING * (sizes + static_cast<float>(lost));
     RankTerms terms = terms_for(leaf_terms);
     terms.scale = static_cast<float>(space_.inv_sqrt_dim);
@@ -258,7 +267,9 @@ class Search {
     settle(open, chosen);
     if (open.missing > 0) refine(open);
     settle(open, chosen);
-    if (open.missing > 0) decide(open, chosen);
+    if (open.missing > 0) {
+      decide(open, places_of(open.candidates.candidates()), &LeafQuery::one_bit_estimate, chosen);
+    }
     // Most are in order already.
     const auto rest = std::ranges::is_sorted_until(chosen);
     std::sort(rest, chosen.end());
@@ -287,7 +298,7 @@ class Search {
     open.candidates = std::move(left);
   }
 
-  // Ranks the candidates again by sums of the values themselves.
+  // Ranks the candidates again by sums of the values themselves, unless these give no bounds.
   void refine(OpenChoice& open) {
     const std::span<const uint32_t> candidates = open.candidates.candidates();
     const std::vector<IvfPlace> places = places_of(candidates);
@@ -303,25 +314,25 @@ class Search {
       const float sum = KORVEL_SIMD_CALL(
           signed_sum(residual_.data(), probed.leaf->rabitq_bits(entry).data(), residual_.size()));
       float ranks[PADDING];
-      // The ranks were finite before.
-      rank(&probed.leaf->entries[entry].rabitq.residual_norm, ENTRY_STRIDE, {&sum, 1}, terms, ranks,
-           refined.error);
+      if (!rank(&probed.leaf->entries[entry].rabitq.residual_norm, ENTRY_STRIDE, {&sum, 1}, terms,
+                ranks, refined.error))
+        return;
       refined.candidates.push_back(ranks[0], candidates[i]);
     }
     open = std::move(refined);
   }
 
-  // Chooses by the exact estimates.
-  void decide(const OpenChoice& open, std::vector<uint32_t>& chosen) {
-    const std::span<const uint32_t> candidates = open.candidates.candidates();
-    const std::vector<IvfPlace> places = places_of(candidates);
+  // Chooses by the exact estimates. `places` are those of the candidates.
+  void decide(const OpenChoice& open, std::span<const IvfPlace> places,
+              ScoreEstimate (LeafQuery::*estimate)(const IvfLeaf&, size_t),
+              std::vector<uint32_t>& chosen) {
     std::vector<std::tuple<int64_t, uint32_t, uint32_t>> order;
     for (size_t i = 0; i < places.size(); ++i) {
-      const IvfLeaf& leaf = *leaves_[places[i].leaf_slot].leaf;
-      const double score =
-          exact(places[i].leaf_slot).one_bit_estimate(leaf, places[i].entry_index).score;
-      order.emplace_back(~base::total_order_key(score),
-                         leaf.entries[places[i].entry_index].record_index, candidates[i]);
+      const auto [slot, entry] = places[i];
+      const IvfLeaf& leaf = *leaves_[slot].leaf;
+      const double score = (exact(slot).*estimate)(leaf, entry).score;
+      order.emplace_back(~base::total_order_key(score), leaf.entries[entry].record_index,
+                         open.candidates.candidates()[i]);
     }
     std::ranges::sort(order);
     for (size_t i = 0; i < open.missing; ++i) chosen.push_back(std::get<2>(order[i]));
@@ -333,50 +344,40 @@ class Search {
     return *exact_[slot];
   }
 
-  std::optional<std::vector<IvfPlace>> order_by_eight_bits(const std::vector<IvfPlace>& places,
-                                                           size_t window) {
-    RankedCandidates ranked;
-    float error = 0;
-    if (!rank_by_eight_bits(places, ranked, error)) return std::nullopt;
-    if (window == 0) return std::vector<IvfPlace>();
-    const float apart = APART * error;
-    ranked.drop_below(ranked.reached_by(window) - apart);
-    std::vector<std::pair<float, uint32_t>> order;
-    order.reserve(ranked.size());
-    for (size_t i = 0; i < ranked.size(); ++i)
-      order.emplace_back(-ranked.rank(i), ranked.candidates()[i]);
-    std::ranges::sort(order);
-
-    std::vector<IvfPlace> result;
-    result.reserve(order.size());
-    std::vector<std::tuple<int64_t, uint32_t, uint32_t>> close;
-    for (size_t begin = 0; result.size() < window;) {
-      size_t end = begin + 1;
-      while (end < order.size() && order[end].first - order[end - 1].first <= apart) ++end;
-      if (end - begin == 1) {
-        result.push_back(places[order[begin].second]);
-      } else {
-        close.clear();
-        for (const auto& [rank, number] : std::span(order).subspan(begin, end - begin)) {
-          const auto [slot, entry] = places[number];
-          const IvfLeaf& leaf = *leaves_[slot].leaf;
-          const double score = exact(slot).eight_bit_estimate(leaf, entry).score;
-          close.emplace_back(~base::total_order_key(score), leaf.entries[entry].record_index,
-                             number);
-        }
-        std::ranges::sort(close);
-        for (size_t i = 0; i < close.size(); ++i) {
-          // Two entries for one record, which only a damaged index has, keep their earlier order.
-          if (i > 0 && std::get<0>(close[i]) == std::get<0>(close[i - 1]) &&
-              std::get<1>(close[i]) == std::get<1>(close[i - 1]))
-            return std::nullopt;
-          result.push_back(places[std::get<2>(close[i])]);
-        }
-      }
-      begin = end;
+  std::optional<std::vector<Contender>> choose_by_eight_bits(const std::vector<IvfPlace>& places,
+                                                             size_t window) {
+    OpenChoice open{.candidates = {}, .missing = window, .error = 0};
+    std::vector<double> limits;
+    if (!rank_by_eight_bits(places, open, limits)) return std::nullopt;
+    std::vector<uint32_t> chosen;
+    settle(open, chosen);
+    if (open.missing > 0) {
+      std::vector<IvfPlace> open_places;
+      for (const uint32_t number : open.candidates.candidates())
+        open_places.push_back(places[number]);
+      decide(open, open_places, &LeafQuery::eight_bit_estimate, chosen);
     }
-    result.resize(window);
-    return result;
+    std::vector<Contender> contenders;
+    contenders.reserve(chosen.size());
+    for (const uint32_t number : chosen) contenders.push_back({places[number], limits[number]});
+    std::ranges::sort(contenders, std::ranges::greater(), &Contender::limit);
+    return contenders;
+  }
+
+  // What the exact score of a vector can reach, by its eight-bit code and the rough sum with that.
+  // No number is left out that the code's factors lost when they were narrowed: in proportion to
+  // the sizes of the residuals, which `sizes` covers, or to those of the vectors.
+  double limit_of(const I8Factors& factors, double sum, double query_dot_centroid,
+                  double sizes) const {
+    const double vector_norm = factors.vector_norm;
+    if (vector_norm < 1e-30) return std::numeric_limits<double>::infinity();
+    const double norms = query_norm_ + vector_norm;
+    const ScoreEstimate limited = to_score_space(
+        model_.metric,
+        {.score = factors.residual_dot_centroid + query_dot_centroid + factors.scale * sum,
+         .bound = 0.5 * factors.scale * sizes + 0x1p-23 * norms * norms + 0x1p-140 * (1 + sizes)},
+        query_norm_, vector_norm);
+    return limited.score + limited.bound;
   }
 
   // The processor reads ahead by itself, but only once it has seen the beginning of a page.
@@ -389,10 +390,9 @@ class Search {
     }
   }
 
-  // Numbers the places instead of the candidates.
-  bool rank_by_eight_bits(std::span<const IvfPlace> places, RankedCandidates& ranked,
-                          float& error) {
-    const size_t dim = query_.size();
+  // Numbers the places instead of the candidates. `limits` are those of their exact scores.
+  bool rank_by_eight_bits(std::span<const IvfPlace> places, OpenChoice& open,
+                          std::vector<double>& limits) {
     std::vector<const int8_t*> codes(places.size());
     std::vector<RabitqFactors> factors(places.size());
     for (size_t i = 0; i < places.size(); ++i) {
@@ -401,30 +401,41 @@ class Search {
       codes[i] = leaf.i8_code(places[i].entry_index).data();
       factors[i] = {i8.scale, 1, i8.vector_norm, i8.residual_dot_centroid};
     }
-    const size_t roundings = KORVEL_SIMD_CALL(code_product_roundings(dim));
+    const size_t roundings = KORVEL_SIMD_CALL(code_product_roundings(dim_));
     std::vector<float> sums(places.size());
     std::vector<float> ranks(places.size() + PADDING);
+    limits.resize(places.size());
     for (size_t begin = 0; begin < places.size();) {
+      const uint32_t slot = places[begin].leaf_slot;
       size_t end = begin + 1;
-      while (end < places.size() && places[end].leaf_slot == places[begin].leaf_slot) ++end;
-      const std::span<const float> centroid =
-          model_.leaf_centroid(leaves_[places[begin].leaf_slot].id);
+      while (end < places.size() && places[end].leaf_slot == slot) ++end;
       LeafTerms leaf_terms;
-      KORVEL_SIMD_CALL(
-          compare_with_centroid(query_.data(), centroid.data(), dim, residual_.data(), leaf_terms));
-      KORVEL_SIMD_CALL(code_products(residual_.data(), dim, &codes[begin], end - begin,
+      KORVEL_SIMD_CALL(compare_with_centroid(query_.data(),
+                                             model_.leaf_centroid(leaves_[slot].id).data(), dim_,
+                                             residual_.data(), leaf_terms));
+      KORVEL_SIMD_CALL(code_products(residual_.data(), dim_, &codes[begin], end - begin,
                                      places.size() - begin, &sums[begin]));
+      const float sum_error = 1.01F * ROUNDING * static_cast<float>(roundings) * CODE_SIZE_MAX *
+                              leaf_terms.residual_total;
       RankTerms terms = terms_for(leaf_terms);
-      terms.uncertainty += 1.01F * ROUNDING * static_cast<float>(roundings) * CODE_SIZE_MAX *
-                           leaf_terms.residual_total;
+      terms.uncertainty += sum_error;
       if (!rank(&factors[begin].residual_norm, sizeof(RabitqFactors) / sizeof(float),
-                std::span(sums).subspan(begin, end - begin), terms, &ranks[begin], error))
+                std::span(sums).subspan(begin, end - begin), terms, &ranks[begin], open.error))
         return false;
+      // Each component is half a step off at most. The rest is what narrowed factors lose: a
+      // vector's residual is no longer than CODE_SIZE_MAX steps times the root of the dimension.
+      const double sizes = (1 + 0x1p-8) * leaf_terms.residual_total + 2 * double{sum_error} +
+                           0x1p-15 * std::sqrt(dim_) * (query_norm_ + leaf_terms.residual_norm());
+      for (size_t i = begin; i < end; ++i) {
+        const IvfLeaf& leaf = *leaves_[slot].leaf;
+        limits[i] = limit_of(leaf.entries[places[i].entry_index].i8, sums[i],
+                             leaf_terms.query_dot_centroid, sizes);
+      }
       begin = end;
     }
     std::vector<uint32_t> numbers(places.size());
     std::iota(numbers.begin(), numbers.end(), 0);
-    ranked.append(ranks, numbers, 0);
+    open.candidates.append(ranks, numbers, 0);
     return true;
   }
 
@@ -437,6 +448,7 @@ class Search {
   const RabitqSpace& space_;
   const RotatedCentroids& centroids_;
   std::span<const float> query_;
+  size_t dim_;
   std::span<const ProbedLeaf> leaves_;
   double query_norm_;
   std::vector<float> rotated_query_;
@@ -455,11 +467,12 @@ RotatedCentroids::RotatedCentroids(const CentroidModel& model, const Rotation& r
                    std::span(values_).subspan(leaf * padded_dim_, model.dim));
 }
 
-std::optional<std::vector<IvfPlace>> shortlist(const CentroidModel& model, const RabitqSpace& space,
-                                               const RotatedCentroids& rotated_centroids,
-                                               std::span<const float> query,
-                                               std::span<const ProbedLeaf> leaves, uint64_t head,
-                                               uint64_t window) {
+std::optional<std::vector<Contender>> shortlist(const CentroidModel& model,
+                                                const RabitqSpace& space,
+                                                const RotatedCentroids& rotated_centroids,
+                                                std::span<const float> query,
+                                                std::span<const ProbedLeaf> leaves, uint64_t head,
+                                                uint64_t window) {
   return Search(model, space, rotated_centroids, query, leaves).run(head, window);
 }
 

@@ -1,8 +1,7 @@
-// Finds the candidates that a search scores exactly, in their order, without most of the sums that
-// define it. Ranks are worked out nearly exactly, with a limit for their error; only what that
-// limit leaves open, mostly nothing, takes the exact estimates. Equal candidates, huge numbers and
-// numbers that are none can leave too much open: then there is no answer, and the caller ranks
-// candidate by candidate.
+// Finds the candidates that a search may score exactly without most of the sums that define them.
+// Ranks are worked out nearly exactly, with a limit for their error; only what that limit leaves
+// open, mostly nothing, takes the exact estimates. Huge numbers and numbers that are none have no
+// such limit: then there is no answer, and the caller ranks candidate by candidate.
 #pragma once
 
 #include <cstdint>
@@ -41,12 +40,19 @@ struct IvfPlace {
   uint32_t entry_index;
 };
 
+struct Contender {
+  IvfPlace place;
+  double limit;  // no exact score lies above it
+};
+
 // What remains when the `head` best candidates by their one-bit codes are ranked again by their
-// eight-bit codes and the best `window` of them kept. `window` is at most `head`.
-std::optional<std::vector<IvfPlace>> shortlist(const CentroidModel& model, const RabitqSpace& space,
-                                               const RotatedCentroids& rotated_centroids,
-                                               std::span<const float> query,
-                                               std::span<const ProbedLeaf> leaves, uint64_t head,
-                                               uint64_t window);
+// eight-bit codes and the best `window` of them kept: highest limit first. `window` is at most
+// `head`.
+std::optional<std::vector<Contender>> shortlist(const CentroidModel& model,
+                                                const RabitqSpace& space,
+                                                const RotatedCentroids& rotated_centroids,
+                                                std::span<const float> query,
+                                                std::span<const ProbedLeaf> leaves, uint64_t head,
+                                                uint64_t window);
 
 }  // namespace korvel::vector
