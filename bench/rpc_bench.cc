@@ -61,8 +61,11 @@ std::shared_ptr<grpc::Channel> connect(const RpcServer& server) {
   grpc::ChannelArguments arguments;
   arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
   arguments.SetMaxReceiveMessageSize(-1);
-  return grpc::CreateCustomChannel("127.0.0.1:" + std::to_string(server.port()),
-                                   grpc::InsecureChannelCredentials(), arguments);
+  auto channel = grpc::CreateCustomChannel("127.0.0.1:" + std::to_string(server.port()),
+                                           grpc::InsecureChannelCredentials(), arguments);
+  // The library's first attempt in a process can fail for no reason.
+  channel->WaitForConnected(std::chrono::system_clock::now() + std::chrono::seconds(10));
+  return channel;
 }
 
 std::unique_ptr<RpcServer> start_server() {

@@ -31,7 +31,8 @@
 #ifdef KORVEL_THREAD_SANITIZER
 // The system's gRPC isn't built for the thread sanitizer, which can't see how its threads agree.
 extern "C" const char* __tsan_default_suppressions() {  // NOLINT: the sanitizer's name
-  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nthread:libgpr\n";
+  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nthread:libgpr\n"
+         "race:EnsureInitialMetadataSent\n";
 }
 constexpr bool SLOW_NETWORK = true;  // it looks at whole buffers for every few bytes received
 #else
@@ -281,7 +282,10 @@ struct TestModel final : ModelService {
 std::shared_ptr<grpc::Channel> connect(const std::string& address,
                                        grpc::ChannelArguments arguments = {}) {
   arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
-  return grpc::CreateCustomChannel(address, grpc::InsecureChannelCredentials(), arguments);
+  auto channel = grpc::CreateCustomChannel(address, grpc::InsecureChannelCredentials(), arguments);
+  // The library's first attempt in a process can fail for no reason.
+  channel->WaitForConnected(std::chrono::system_clock::now() + std::chrono::seconds(10));
+  return channel;
 }
 
 std::shared_ptr<grpc::Channel> connect(const RpcServer& server,
