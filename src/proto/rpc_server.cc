@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include <absl/synchronization/mutex.h>
 #include <grpc/grpc.h>
 #include <grpc/support/log.h>
 #include <grpcpp/resource_quota.h>
@@ -125,6 +126,8 @@ std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const st
   std::unique_ptr<RpcServer> server(new RpcServer(std::make_unique<State>(std::move(services))));
   State& state = *server->state_;
   gpr_set_log_function(log_for_library);
+  // The system's library checks the order of all its locks unless told otherwise.
+  absl::SetMutexDeadlockDetectionMode(absl::OnDeadlockCycle::kIgnore);
   KORVEL_TRY_VOID(state.start_pools(threads_max));
   bind_methods(state.methods, state.services, state.health, state.reports, state.pools);
   if (const auto listening = state.listener.listen(address); !listening)
