@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 #include <memory>
 #include <utility>
@@ -12,10 +13,6 @@
 
 namespace korvel::vector {
 namespace {
-
-// Vectors that are loaded before they are scored together.
-constexpr size_t SCORING_BATCH_MIN = 4;
-constexpr size_t SCORING_BATCH_MAX = 32;
 
 // `k` and its multipliers come from outside.
 uint64_t saturating_product(uint64_t a, uint64_t b) {
@@ -63,25 +60,120 @@ std::vector<Candidate> rank_all(const CentroidModel& model, const RabitqSpace& s
   return candidates;
 }
 
-// The k-th best exact score: what a further candidate must be able to reach.
-double kth_score(std::span<const VectorCandidate> hits, uint64_t k) {
-  if (hits.size() < k) return -std::numeric_limits<double>::infinity();
-  std::vector<double> scores;
-  scores.reserve(hits.size());
-  for (const VectorCandidate& hit : hits) scores.push_back(hit.score);
-  const auto kth = scores.begin() + static_cast<ptrdiff_t>(k - 1);
-  std::ranges::nth_element(scores, kth,
-                           [](double a, double b) { return base::total_order_less(b, a); });
-  return *kth;
-}
+// The vectors that a search has read and scored.
+class ExactStage {
+ public:
+  using LoadRecord = base::FunctionRef<bool(uint32_t, std::span<float>)>;
 
-// Whether there are hits that only the order in which they were found could tell apart.
-bool has_equals(std::vector<VectorCandidate>& hits) {
-  std::ranges::sort(hits, ranks_before);
-  return std::ranges::adjacent_find(hits, [](const VectorCandidate& a, const VectorCandidate& b) {
-           return !ranks_before(a, b) && a.key != b.key;
-         }) != hits.end();
-}
+  ExactStage(VectorMetric metric, std::span<const float> query, uint64_t k,
+             std::span<const ProbedLeaf> leaves, LoadRecord load_record)
+      : metric_(metric),
+        query_(query),
+        k_(k),
+        leaves_(leaves),
+        load_record_(load_record),
+        vectors_(std::make_unique_for_overwrite<float[]>(BATCH_MAX * query.size())) {}
+
+  size_t size() const { return found_.size(); }
+
+  // Scores contenders, whose highest limits come first, until none of the rest can be among the k
+  // best. False once a vector can't be read.
+  bool score_best(std::span<const Contender> contenders) {
+    double least = -std::numeric_limits<double>::infinity();
+    for (size_t asked = 0; !contenders.empty();) {
+      if (std::isfinite(contenders.front().limit) && size() >= k_ && size() > asked + asked / 8) {
+        least = kth_score();
+        asked = size();
+      }
+      if (contenders.front().limit < least) break;
+      const size_t wanted = size() < k_ ? k_ - size() : size() / 8;
+      const size_t count = std::min(std::clamp(wanted, BATCH_MIN, BATCH_MAX), contenders.size());
+      if (!score(contenders.first(count))) return false;
+      contenders = contenders.subspan(count);
+    }
+    return true;
+  }
+
+  // At most BATCH_MAX.
+  bool score(std::span<const Contender> contenders) {
+    const size_t dim = query_.size();
+    for (size_t i = 0; i < contenders.size(); ++i) {
+      if (!load_record_(entry_at(contenders[i].place).record_index, {&vectors_[i * dim], dim}))
+        return false;
+    }
+    std::array<double, BATCH_MAX> scores;
+    score_all(metric_, query_, {vectors_.get(), contenders.size() * dim},
+              std::span(scores).first(contenders.size()));
+    for (size_t i = 0; i < contenders.size(); ++i) {
+      const IvfPlace place = contenders[i].place;
+      found_.push_back({{entry_at(place).key, scores[i]}, place});
+    }
+    return true;
+  }
+
+  // What a further vector must be able to reach.
+  double kth_score() const {
+    if (size() < k_) return -std::numeric_limits<double>::infinity();
+    std::vector<double> scores;
+    scores.reserve(size());
+    for (const Found& found : found_) scores.push_back(found.hit.score);
+    const auto kth = scores.begin() + static_cast<ptrdiff_t>(k_ - 1);
+    std::ranges::nth_element(scores, kth,
+                             [](double a, double b) { return base::total_order_less(b, a); });
+    return *kth;
+  }
+
+  // The k best. Equals keep the order in which they were scored.
+  std::vector<VectorCandidate> take_best() {
+    std::ranges::stable_sort(found_, ranks_before, &Found::hit);
+    const size_t count = std::min<uint64_t>(k_, size());
+    std::vector<VectorCandidate> hits;
+    hits.reserve(count);
+    for (const Found& found : std::span(found_).first(count)) hits.push_back(found.hit);
+    return hits;
+  }
+
+  // The same, but equals stand by `estimate` and then by their records.
+  template <typename Estimate>
+  std::vector<VectorCandidate> take_best(const Estimate& estimate) {
+    std::ranges::sort(found_, ranks_before, &Found::hit);
+    for (auto begin = found_.begin();
+         begin < found_.end() && static_cast<uint64_t>(begin - found_.begin()) < k_;) {
+      const auto end =
+          std::ranges::upper_bound(begin, found_.end(), begin->hit, ranks_before, &Found::hit);
+      if (end - begin > 1) {
+        std::ranges::sort(begin, end, {}, [&](const Found& found) {
+          return std::pair(~base::total_order_key(estimate(found.place)),
+                           entry_at(found.place).record_index);
+        });
+      }
+      begin = end;
+    }
+    return take_best();
+  }
+
+ private:
+  struct Found {
+    VectorCandidate hit;
+    IvfPlace place;
+  };
+
+  // Vectors that are read before they are scored together.
+  static constexpr size_t BATCH_MIN = 4;
+  static constexpr size_t BATCH_MAX = 32;
+
+  const IvfLeafEntry& entry_at(const IvfPlace& place) const {
+    return leaves_[place.leaf_slot].leaf->entries[place.entry_index];
+  }
+
+  VectorMetric metric_;
+  std::span<const float> query_;
+  uint64_t k_;
+  std::span<const ProbedLeaf> leaves_;
+  LoadRecord load_record_;
+  std::unique_ptr<float[]> vectors_;
+  std::vector<Found> found_;
+};
 
 }  // namespace
 
@@ -130,65 +222,37 @@ bool IvfProber::search(std::span<const float> query, uint64_t k, ScopeSelector s
   const uint64_t window = std::min(
       saturating_product(k, std::max<uint64_t>(params.refine_multiplier, 1)), result.candidates);
 
-  const size_t dim = query.size();
-  const auto vectors = std::make_unique_for_overwrite<float[]>(SCORING_BATCH_MAX * dim);
-  // At most SCORING_BATCH_MAX of them.
-  const auto score_exactly = [&](std::span<const Contender> contenders) {
-    for (size_t i = 0; i < contenders.size(); ++i) {
-      const auto [slot, entry] = contenders[i].place;
-      if (!load_record(leaves[slot].leaf->entries[entry].record_index, {&vectors[i * dim], dim}))
+  ExactStage exact(model_.metric, query, k, leaves, load_record);
+  std::optional<std::vector<Contender>> best;
+  if (has_eight_bit_stage && window <= result.i8_rescored)
+    best = shortlist(model_, space_, rotated_centroids_, query, leaves, result.i8_rescored, window);
+  if (best) {
+    if (!exact.score_best(*best)) return false;
+    result.exact_rescored = exact.size();
+    result.hits = exact.take_best([&](const IvfPlace& place) {
+      const ProbedLeaf& probed = leaves[place.leaf_slot];
+      LeafQuery leaf_query(space_, query, norm(query), model_.leaf_centroid(probed.id));
+      return leaf_query.eight_bit_estimate(*probed.leaf, place.entry_index).score;
+    });
+    return true;
+  }
+
+  const std::vector<Candidate> candidates =
+      rank_all(model_, space_, query, leaves, result.i8_rescored);
+  std::vector<Contender> contenders;
+  for (const Candidate& candidate : std::span(candidates).first(window))
+    contenders.push_back({candidate.place, std::numeric_limits<double>::infinity()});
+  if (!exact.score_best(contenders)) return false;
+  if (params.bound_refine && window < candidates.size()) {
+    const double threshold = exact.kth_score();
+    for (const Candidate& candidate : std::span(candidates).subspan(window)) {
+      const double limit = candidate.estimate.score + candidate.estimate.bound;
+      if (threshold <= limit && !exact.score(std::array{Contender{candidate.place, limit}}))
         return false;
     }
-    std::array<double, SCORING_BATCH_MAX> scores;
-    score_all(model_.metric, query, {vectors.get(), contenders.size() * dim},
-              std::span(scores).first(contenders.size()));
-    for (size_t i = 0; i < contenders.size(); ++i) {
-      const auto [slot, entry] = contenders[i].place;
-      result.hits.push_back({leaves[slot].leaf->entries[entry].key, scores[i]});
-    }
-    return true;
-  };
-  // The highest limits come first: scoring ends where none can be among the k best any more.
-  const auto score_best = [&](std::span<const Contender> contenders) {
-    while (!contenders.empty()) {
-      const size_t found = result.hits.size();
-      if (found >= k && contenders.front().limit < kth_score(result.hits, k)) break;
-      const size_t wanted = found < k ? k - found : found / 8;
-      const size_t count =
-          std::min(std::clamp(wanted, SCORING_BATCH_MIN, SCORING_BATCH_MAX), contenders.size());
-      if (!score_exactly(contenders.first(count))) return false;
-      contenders = contenders.subspan(count);
-    }
-    return true;
-  };
-
-  bool is_found = false;
-  if (has_eight_bit_stage && window <= result.i8_rescored) {
-    const auto best =
-        shortlist(model_, space_, rotated_centroids_, query, leaves, result.i8_rescored, window);
-    if (best && !score_best(*best)) return false;
-    is_found = best && !has_equals(result.hits);
   }
-  if (!is_found) {
-    result.hits.clear();
-    const std::vector<Candidate> candidates =
-        rank_all(model_, space_, query, leaves, result.i8_rescored);
-    std::vector<Contender> contenders;
-    for (const Candidate& candidate : std::span(candidates).first(window))
-      contenders.push_back({candidate.place, std::numeric_limits<double>::infinity()});
-    if (!score_best(contenders)) return false;
-    if (params.bound_refine && window < candidates.size()) {
-      const double threshold = kth_score(result.hits, k);
-      for (const Candidate& candidate : std::span(candidates).subspan(window)) {
-        const double limit = candidate.estimate.score + candidate.estimate.bound;
-        if (threshold <= limit && !score_exactly(std::array{Contender{candidate.place, limit}}))
-          return false;
-      }
-    }
-  }
-  result.exact_rescored = result.hits.size();
-  std::ranges::stable_sort(result.hits, ranks_before);
-  if (result.hits.size() > k) result.hits.resize(k);
+  result.exact_rescored = exact.size();
+  result.hits = exact.take_best();
   return true;
 }
 

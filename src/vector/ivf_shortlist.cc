@@ -370,7 +370,8 @@ class Search {
   double limit_of(const I8Factors& factors, double sum, double query_dot_centroid,
                   double sizes) const {
     const double vector_norm = factors.vector_norm;
-    if (vector_norm < 1e-30) return std::numeric_limits<double>::infinity();
+    if (!(vector_norm >= 1e-30 && vector_norm <= 1e30))
+      return std::numeric_limits<double>::infinity();
     const double norms = query_norm_ + vector_norm;
     const ScoreEstimate limited = to_score_space(
         model_.metric,
