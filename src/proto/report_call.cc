@@ -2,10 +2,16 @@
 
 namespace korvel::proto {
 
+namespace {
+
+const grpc::Status SHUTTING_DOWN(grpc::StatusCode::UNAVAILABLE, "the node is shutting down");
+
+}  // namespace
+
 void StandingCalls::add(ReportCall& call) {
   const std::lock_guard lock(mutex_);
   calls_.insert(&call);
-  if (has_stopped_) call.end({grpc::StatusCode::UNAVAILABLE, "the node is shutting down"});
+  if (has_stopped_) call.end(SHUTTING_DOWN);
 }
 
 void StandingCalls::remove(ReportCall& call) {
@@ -21,8 +27,7 @@ void StandingCalls::wake() {
 void StandingCalls::stop() {
   const std::lock_guard lock(mutex_);
   has_stopped_ = true;
-  for (ReportCall* call : calls_)
-    call->end({grpc::StatusCode::UNAVAILABLE, "the node is shutting down"});
+  for (ReportCall* call : calls_) call->end(SHUTTING_DOWN);
 }
 
 void ReportCall::wake() {

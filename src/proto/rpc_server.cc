@@ -45,8 +45,8 @@ void log_for_library(gpr_log_func_args* event) {
 struct RpcServer::State final : CallRouter {
   explicit State(Services given) : services(std::move(given)) {}
 
+  std::expected<void, std::string> start(const std::string& address, size_t threads_max);
   std::expected<void, std::string> start_pools(size_t threads_max);
-  // Takes connections and calls from then on.
   std::expected<void, std::string> start_server();
   std::expected<void, std::string> start_threads();
   // Ends the process on exceptions: without this thread calls would wait for ever.
@@ -69,6 +69,15 @@ struct RpcServer::State final : CallRouter {
   std::vector<base::Thread> threads;      // one a queue
   ConnectionListener listener;
 };
+
+std::expected<void, std::string> RpcServer::State::start(const std::string& address,
+                                                         size_t threads_max) {
+  KORVEL_TRY_VOID(listener.listen(address));
+  KORVEL_TRY_VOID(start_pools(threads_max));
+  bind_methods(methods, services, health, reports, pools);
+  KORVEL_TRY_VOID(start_server());
+  return start_threads();
+}
 
 std::expected<void, std::string> RpcServer::State::start_pools(size_t threads_max) {
   KORVEL_TRY(calls, CallPool::start("rpc-call", threads_max));
@@ -124,16 +133,11 @@ std::expected<std::unique_ptr<RpcServer>, std::string> RpcServer::start(const st
                                                                         Services services,
                                                                         size_t threads_max) {
   std::unique_ptr<RpcServer> server(new RpcServer(std::make_unique<State>(std::move(services))));
-  State& state = *server->state_;
   gpr_set_log_function(log_for_library);
   // The system's library checks the order of all its locks unless told otherwise.
   absl::SetMutexDeadlockDetectionMode(absl::OnDeadlockCycle::kIgnore);
-  KORVEL_TRY_VOID(state.start_pools(threads_max));
-  bind_methods(state.methods, state.services, state.health, state.reports, state.pools);
-  if (const auto listening = state.listener.listen(address); !listening)
-    return std::unexpected("cannot listen on " + address + ": " + listening.error());
-  KORVEL_TRY_VOID(state.start_server());
-  KORVEL_TRY_VOID(state.start_threads());
+  if (const auto started = server->state_->start(address, threads_max); !started)
+    return std::unexpected("cannot listen on " + address + ": " + started.error());
   return server;
 }
 

@@ -2,8 +2,8 @@
 // what clients see of every call alike: paths, size limits, refusals and the order of a stream's
 // parts; the answers themselves come from the services (services.h).
 //
-// Threads: any thread may call. Methods run on threads of the server's own, and must not shut it
-// down.
+// Threads: any thread may call, but one alone shuts the server down. Methods run on threads of the
+// server's own, and must not do so.
 //
 // Streams of large messages go ten times faster in a process that keeps freed memory instead of
 // giving it back after each: mallopt(M_MMAP_THRESHOLD, 32 MiB), mallopt(M_TRIM_THRESHOLD, 64 MiB).

@@ -31,7 +31,7 @@
 #ifdef KORVEL_THREAD_SANITIZER
 // The system's gRPC isn't built for the thread sanitizer, which can't see how its threads agree.
 extern "C" const char* __tsan_default_suppressions() {  // NOLINT: the sanitizer's name
-  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nthread:libgpr\n"
+  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nthread:libgpr\n"
          "race:EnsureInitialMetadataSent\n";
 }
 constexpr bool SLOW_NETWORK = true;  // it looks at whole buffers for every few bytes received
