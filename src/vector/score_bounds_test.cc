@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "vector/kmeans.h"
+#include "vector/plain_reference.h"
 #include "vector/simd_level.h"
 
 namespace korvel::vector {
@@ -72,6 +73,25 @@ TEST(AssignNearest, FindsTheNearestWhenSumsSayOtherwise) {
     uint32_t found = 0;
     kmeans::assign_nearest(point, centroids, DIM, {&found, 1});
     EXPECT_EQ(found, 1U) << lanes << " lanes";
+  }
+}
+
+// The first component makes a step of the eight-bit codes as large as 1, so that the others turn to
+// 0 or 1: nearly a whole step each between points that lie close together.
+TEST(Train, StartsFromTheSamePointsWhenCodesSayOtherwise) {
+  constexpr uint32_t FEW = 64;
+  std::vector<float> points;
+  for (int i = 0; i < 90; ++i) {
+    const float nearly_half = 0.46F + static_cast<float>(i) * 0.0006F;
+    points.push_back(127);
+    points.insert(points.end(), FEW - 1, nearly_half);
+  }
+  for (uint64_t seed = 0; seed < 40; seed += 2) {
+    std::vector<float> expected;
+    for (const auto& centroid :
+         plain::train(plain::points_of(points, FEW), 6, seed, {.iterations = 0}))
+      expected.insert(expected.end(), centroid.begin(), centroid.end());
+    EXPECT_EQ(kmeans::train(points, FEW, 6, seed, {.iterations = 0}), expected) << seed;
   }
 }
 
