@@ -31,7 +31,7 @@
 #ifdef KORVEL_THREAD_SANITIZER
 // The system's gRPC isn't built for the thread sanitizer, which can't see how its threads agree.
 extern "C" const char* __tsan_default_suppressions() {  // NOLINT: the sanitizer's name
-  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nthread:libgpr\n"
+  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nrace:libprotobuf\nthread:libgpr\n"
          "race:EnsureInitialMetadataSent\n";
 }
 constexpr bool SLOW_NETWORK = true;  // it looks at whole buffers for every few bytes received
@@ -887,8 +887,11 @@ TEST_F(RpcServerTest, LeavesNothingBehindWhenItStops) {
     const EndlessExport exports(*data);
     Crowd crowd(connect(*busy), 1'000'000);
     while (crowd.calls < (SLOW_NETWORK ? 20 : 200)) std::this_thread::yield();
-    busy->shutdown(grace);
+    const auto stopped = std::async(std::launch::async, [&] { busy->shutdown(grace); });
+    // Where everything is slow, the library closes no connection that always has more to write.
+    stopped.wait_for(std::chrono::seconds(1));
     crowd.stop();
+    stopped.wait();
   }
   EXPECT_TRUE(write().ok());
   server->shutdown(milliseconds(0));
