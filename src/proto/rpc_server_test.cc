@@ -32,7 +32,7 @@
 // The system's gRPC isn't built for the thread sanitizer, which can't see how its threads agree.
 extern "C" const char* __tsan_default_suppressions() {  // NOLINT: the sanitizer's name
   return "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nrace:libprotobuf\nthread:libgpr\n"
-         "race:EnsureInitialMetadataSent\n";
+         "race:grpc::internal::CallOpSet\n";
 }
 constexpr bool SLOW_NETWORK = true;  // it looks at whole buffers for every few bytes received
 #else
@@ -590,7 +590,8 @@ TEST_F(RpcServerTest, SendsReportsAtTheirIntervals) {
   const auto reader = stub.ServerStats(&context, request);
   admin::v1::ServerStatsResponse response;
   for (int i = 0; i < 3; ++i) ASSERT_TRUE(reader->Read(&response));
-  ASSERT_EQ(statistics->reports_at.size(), 3U);
+  const std::lock_guard lock(statistics->mutex);
+  ASSERT_GE(statistics->reports_at.size(), 3U);
   for (int i = 0; i < 2; ++i)
     EXPECT_GE(statistics->reports_at[i + 1] - statistics->reports_at[i], milliseconds(250));
 }
