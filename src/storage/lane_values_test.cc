@@ -1,4 +1,5 @@
 // The bytes of every lane value, what their decoders refuse, and that no damage gets past them.
+#include <array>
 #include <functional>
 #include <map>
 #include <numeric>
@@ -86,9 +87,9 @@ vector::IvfLeaf sample_leaf() {
     leaf.entries.push_back(
         {.key = {.identity = {1, i}, .scope = i == 1 ? std::optional(7u) : std::nullopt},
          .record_index = i,
-         .rabitq = {0.5f, 0.75f, 1.25f, -3},
          .i8 = {0.01f, 1.25f, -3}});
-    leaf.rabitq_words.insert(leaf.rabitq_words.end(), {0x0123456789ABCDEFu + i, 1u});
+    leaf.rabitq.push_back({0.5f, 0.75f, 1.25f, -3},
+                          std::array<uint64_t, 2>{0x0123456789ABCDEFu + i, 1u});
     for (int code = 0; code < 65; ++code) leaf.i8_codes.push_back(static_cast<int8_t>(code - 32));
   }
   return leaf;
@@ -399,7 +400,7 @@ TEST(LaneValues, VectorValuesRoundTripInFixedSizes) {
   const auto decoded = decode_leaf_entries(leaf, 65);
   ASSERT_TRUE(decoded);
   EXPECT_EQ(decoded->entries[1].key, sample_leaf().entries[1].key);
-  EXPECT_EQ(decoded->rabitq_words, sample_leaf().rabitq_words);
+  EXPECT_EQ(decoded->rabitq, sample_leaf().rabitq);
   EXPECT_EQ(encoded(put_leaf_entries, *decoded), leaf);
 }
 

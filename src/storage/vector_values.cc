@@ -182,22 +182,23 @@ Result<LeafDirectory> decode_leaf_directory(std::string_view value, const Decode
 
 void put_leaf_entries(std::string& out, const IvfLeaf& leaf) {
   base::put_be32(out, static_cast<uint32_t>(leaf.size()));
-  const size_t bytes =
-      leaf.size() * (LEAF_ENTRY_BYTES_MIN + leaf.words_per_entry() * sizeof(uint64_t) + leaf.dim);
+  const size_t bytes = leaf.size() * (LEAF_ENTRY_BYTES_MIN +
+                                      leaf.rabitq.words_per_code() * sizeof(uint64_t) + leaf.dim);
   extend_by(out, bytes, [&](char* at) {
     for (size_t i = 0; i < leaf.size(); ++i) {
       const IvfLeafEntry& entry = leaf.entries[i];
       base::store_be32(at, entry.record_index);
       store_key(at + 4, entry.key);
       at += 4 + KEY_BYTES;
-      for (const float factor : {entry.rabitq.residual_norm, entry.rabitq.code_dot,
-                                 entry.rabitq.vector_norm, entry.rabitq.residual_dot_centroid}) {
+      const vector::RabitqFactors rabitq = leaf.rabitq.factors(i);
+      for (const float factor : {rabitq.residual_norm, rabitq.code_dot, rabitq.vector_norm,
+                                 rabitq.residual_dot_centroid}) {
         store_float(at, factor);
         at += sizeof(factor);
       }
-      for (const uint64_t word : leaf.rabitq_bits(i)) {
-        base::store_be64(at, word);
-        at += sizeof(word);
+      for (size_t word = 0; word < leaf.rabitq.words_per_code(); ++word) {
+        base::store_be64(at, leaf.rabitq.word(i, word));
+        at += sizeof(uint64_t);
       }
       for (const float factor :
            {entry.i8.scale, entry.i8.vector_norm, entry.i8.residual_dot_centroid}) {
@@ -215,15 +216,15 @@ Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
   ValueReader reader(value, CODE_LANE);
   KORVEL_TRY_VOID(check_dimension(reader, dimension, limits));
   IvfLeaf leaf(dimension);
-  const size_t words = leaf.words_per_entry();
-  const size_t entry_bytes = LEAF_ENTRY_BYTES_MIN + words * sizeof(uint64_t) + dimension;
+  std::vector<uint64_t> words(leaf.rabitq.words_per_code());
+  const size_t entry_bytes = LEAF_ENTRY_BYTES_MIN + words.size() * sizeof(uint64_t) + dimension;
   KORVEL_TRY(count, reader.read_count("leaf entries", limits.max_elements, entry_bytes));
 
   leaf.entries.resize(count);
-  leaf.rabitq_words.resize(count * words);
+  leaf.rabitq.resize(count);
   leaf.i8_codes.reserve(size_t{count} * dimension);  // most of the leaf: not cleared first
-  uint64_t* sign_word = leaf.rabitq_words.data();
-  for (IvfLeafEntry& entry : leaf.entries) {
+  for (uint32_t i = 0; i < count; ++i) {
+    IvfLeafEntry& entry = leaf.entries[i];
     std::string_view stored;
     if (!reader.read_bytes(entry_bytes, stored)) return reader.truncated();
     const char* at = stored.data();
@@ -231,12 +232,16 @@ Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
     if (!load_key(at + 4, entry.key))
       return reader.malformed("unknown vector scope tag in leaf entry");
     at += 4 + KEY_BYTES;
-    entry.rabitq = {.residual_norm = load_float(at),
-                    .code_dot = load_float(at + 4),
-                    .vector_norm = load_float(at + 8),
-                    .residual_dot_centroid = load_float(at + 12)};
+    const vector::RabitqFactors rabitq{.residual_norm = load_float(at),
+                                       .code_dot = load_float(at + 4),
+                                       .vector_norm = load_float(at + 8),
+                                       .residual_dot_centroid = load_float(at + 12)};
     at += 16;
-    for (size_t i = 0; i < words; ++i, at += sizeof(uint64_t)) *sign_word++ = base::load_be64(at);
+    for (uint64_t& word : words) {
+      word = base::load_be64(at);
+      at += sizeof(word);
+    }
+    leaf.rabitq.set(i, rabitq, words);
     entry.i8 = {.scale = load_float(at),
                 .vector_norm = load_float(at + 4),
                 .residual_dot_centroid = load_float(at + 8)};

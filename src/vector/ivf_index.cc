@@ -45,6 +45,8 @@ void encode_members(const VectorSet& records, const CentroidModel& model, const 
   const size_t dim = model.dim;
   std::vector<float> units(ENCODING_BATCH * dim);
   std::vector<float> rotated(ENCODING_BATCH * dim);
+  std::vector<RabitqFactors> factors(ENCODING_BATCH);
+  std::vector<uint64_t> bits((dim + 63) / 64);
   for (; begin < end; begin += ENCODING_BATCH) {
     const size_t count = std::min(end - begin, ENCODING_BATCH);
     const auto for_each_member = [&](auto&& encode) {
@@ -57,20 +59,20 @@ void encode_members(const VectorSet& records, const CentroidModel& model, const 
     for_each_member([&](size_t at, uint32_t record, uint32_t leaf, size_t slot) {
       const std::span<const float> vector = records.values(record);
       const std::span<const float> centroid = model.leaf_centroid(leaf);
+      factors[at / dim] =
+          RabitqCode::begin_encoding(vector, centroid, std::span(units).subspan(at, dim));
       leaves[leaf].entries[slot] = {
           .key = records.key(record),
           .record_index = record,
-          .rabitq = RabitqCode::begin_encoding(vector, centroid, std::span(units).subspan(at, dim)),
           .i8 = I8Code::encode(vector, centroid,
                                std::span(leaves[leaf].i8_codes).subspan(slot * dim, dim))};
     });
     space.rotation.apply(std::span(units).first(count * dim),
                          std::span(rotated).first(count * dim));
     for_each_member([&](size_t at, uint32_t, uint32_t leaf, size_t slot) {
-      const size_t words = leaves[leaf].words_per_entry();
-      RabitqCode::finish_encoding(
-          space, std::span(rotated).subspan(at, dim), leaves[leaf].entries[slot].rabitq,
-          std::span(leaves[leaf].rabitq_words).subspan(slot * words, words));
+      RabitqCode::finish_encoding(space, std::span(rotated).subspan(at, dim), factors[at / dim],
+                                  bits);
+      leaves[leaf].rabitq.set(slot, factors[at / dim], bits);
     });
   }
 }
@@ -95,7 +97,7 @@ std::expected<IvfIndex, VectorError> IvfIndex::build(VectorSet records, VectorMe
   base::parallel_for(leaves.size(), [&](size_t leaf) {
     const size_t size = assignment.starts[leaf + 1] - assignment.starts[leaf];
     leaves[leaf].entries.resize(size);
-    leaves[leaf].rabitq_words.resize(size * leaves[leaf].words_per_entry());
+    leaves[leaf].rabitq.resize(size);
     leaves[leaf].i8_codes.resize(size * model.dim);
   });
   base::ForkJoinPool::shared().parallel_ranges(

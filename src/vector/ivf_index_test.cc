@@ -79,9 +79,8 @@ Parts sample_parts() {
   parts.leaves.assign(2, IvfLeaf(2));
   for (uint32_t record = 0; record < 4; ++record) {
     IvfLeaf& leaf = parts.leaves[record % 2];
-    leaf.entries.push_back(
-        {.key = parts.records.key(record), .record_index = record, .rabitq = {}, .i8 = {}});
-    leaf.rabitq_words.push_back(0);
+    leaf.entries.push_back({.key = parts.records.key(record), .record_index = record, .i8 = {}});
+    leaf.rabitq.resize(leaf.size());
     leaf.i8_codes.resize(leaf.i8_codes.size() + 2);
   }
   return parts;

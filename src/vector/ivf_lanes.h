@@ -1,9 +1,10 @@
-// Two operations that the loops of vector/ivf_rank_loops.h need beside those of
+// Operations that the loops of a search need beside those of
 // vector/simd_lanes.h, and that compilers don't find by themselves.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "vector/simd_lanes.h"
 
@@ -20,6 +21,17 @@ inline float total_of(Lanes::Floats values) {
 inline Lanes::Floats load_codes(const int8_t* from) {
   return Lanes::Floats{static_cast<float>(from[0]), static_cast<float>(from[1]),
                        static_cast<float>(from[2]), static_cast<float>(from[3])};
+}
+
+using Bytes [[gnu::vector_size(16)]] = uint8_t;
+
+// Finds each place in the table of its 16 bytes; there are as many tables as vectors of 16 bytes.
+inline Bytes look_up(const uint8_t* tables, Bytes places) {
+  uint8_t bytes[sizeof(places)];
+  std::memcpy(bytes, &places, sizeof(places));
+  for (uint8_t& byte : bytes) byte = tables[byte];
+  std::memcpy(&places, bytes, sizeof(places));
+  return places;
 }
 
 }  // namespace baseline
@@ -40,6 +52,13 @@ inline Lanes::Floats load_codes(const int8_t* from) {
   return _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(_mm_loadu_si64(from)));
 }
 
+using Bytes [[gnu::vector_size(32)]] = uint8_t;
+
+inline Bytes look_up(const uint8_t* tables, Bytes places) {
+  return (Bytes)_mm256_shuffle_epi8(_mm256_load_si256(reinterpret_cast<const __m256i*>(tables)),
+                                    (__m256i)places);
+}
+
 }  // namespace avx2
 #pragma GCC pop_options
 
@@ -56,6 +75,12 @@ inline float total_of(Lanes::Floats values) {
 inline Lanes::Floats load_codes(const int8_t* from) {
   const __m128i codes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
   return _mm512_maskz_cvtepi32_ps(0xFFFF, _mm512_maskz_cvtepi8_epi32(0xFFFF, codes));
+}
+
+using Bytes [[gnu::vector_size(64)]] = uint8_t;
+
+inline Bytes look_up(const uint8_t* tables, Bytes places) {
+  return (Bytes)_mm512_shuffle_epi8(_mm512_load_si512(tables), (__m512i)places);
 }
 
 }  // namespace avx512

@@ -11,8 +11,6 @@
 #include <gtest/gtest.h>
 
 #include "vector/ivf_index.h"
-#include "vector/memory_probe.h"
-#include "vector/plain_reference.h"
 #include "vector/rabitq_scan.h"
 #include "vector/simd_level.h"
 
@@ -127,62 +125,29 @@ TEST_F(IvfProbeTest, RefusesAQueryOfAnotherLengthFirst) {
   EXPECT_TRUE(loaded_leaves_.empty());
 }
 
-// Where factors have few digits, or none, or where sums are far larger than what they tell apart.
-TEST(IvfProbeBoundsTest, HoldForNumbersOfAllSizes) {
-  struct Sizes {
-    float centers;
-    float residuals;
-    float query;
-  };
-  for (const auto& [centers, residuals, query_size] :
-       {Sizes{1, 1, 1}, Sizes{1e30F, 1e29F, 1e-40F}, Sizes{1e15F, 1e-44F, 0},
-        Sizes{0, 1e-24F, 1e-24F}, Sizes{0, 1e-24F, 1}, Sizes{1e-22F, 1e-24F, 1e-23F},
-        Sizes{1e18F, 1e18F, 1e18F}, Sizes{1e4F, 1e-3F, 1e4F}}) {
-    VectorSet records(DIM);
-    for (uint32_t i = 0; i < 300; ++i) {
-      std::vector<float> values = sample_vector(i);
-      const std::vector<float> center = sample_vector(1'000 + i % 3);
-      for (uint32_t j = 0; j < DIM; ++j) values[j] = values[j] * residuals + center[j] * centers;
-      std::ranges::copy(values, records.append({{0, i}, {}}).begin());
-    }
-    for (const VectorMetric metric :
-         {VectorMetric::Cosine, VectorMetric::Dot, VectorMetric::Euclidean}) {
-      const plain::Index index = plain::build(records, metric, 3, 2, {});
-      const IvfProber prober(index.model);
-      for (uint32_t i = 0; i < 20; ++i) {
-        std::vector<float> query = sample_vector(2'000 + i);
-        for (float& value : query) value *= query_size;
-        const IvfSearchParams params{.nprobe = 3, .refine_multiplier = 3, .i8_multiplier = 20};
-        EXPECT_EQ(probe_memory(prober, index.leaves, index.records, query, 3, ScopeSelector::Any,
-                               {}, params)
-                      .hits,
-                  plain::probe(index, query, 3, ScopeSelector::Any, {}, params).hits)
-            << metric_name(metric) << " " << centers << " " << residuals << " " << query_size;
-      }
-    }
-  }
-}
-
-// The tables of one processor and the bytes of another give sums within their errors.
 TEST(RabitqScanTest, SumsLieWithinTheirError) {
-  for (const size_t dim : {1, 31, 64, 65, 130, 384}) {
-    std::vector<float> values(dim);
-    for (size_t i = 0; i < dim; ++i) values[i] = sample_vector(static_cast<uint32_t>(i))[3];
-    const size_t words = (dim + 63) / 64;
+  for (const uint32_t dim : {1, 31, 64, 65, 130, 384, 2'100}) {
+    std::vector<float> values((dim + 63) / 64 * 64);
+    for (uint32_t i = 0; i < dim; ++i) values[i] = sample_vector(i)[3];
     for (const size_t count : {1, 16, 47}) {
-      std::vector<uint64_t> codes(words * count);
-      for (size_t i = 0; i < codes.size(); ++i) codes[i] = (i + 1) * 0x9E3779B97F4A7C15;
-      for (const SimdLevel level : {SimdLevel::Baseline, SimdLevel::Avx512}) {
+      RabitqCodes codes(dim);
+      std::vector<uint64_t> words(codes.words_per_code());
+      for (size_t code = 0; code < count; ++code) {
+        for (size_t i = 0; i < words.size(); ++i)
+          words[i] = code == 0 ? ~uint64_t{0} : (code * 100 + i) * 0x9E3779B97F4A7C15;
+        codes.push_back({}, words);
+      }
+      for (const SimdLevel level : {SimdLevel::Baseline, SimdLevel::Avx2, SimdLevel::Avx512}) {
         const SimdLimit limit(level);
-        RabitqScan scan(dim);
+        RabitqScan scan;
         scan.set_query(values);
-        std::vector<float> sums(count);
+        std::vector<float> sums((count + 15) / 16 * 16);
         scan.sum(codes, sums);
-        EXPECT_LT(scan.error(), 1e-3 * static_cast<double>(dim));
+        EXPECT_LT(scan.error(), 1e-4 * dim);
         for (size_t code = 0; code < count; ++code) {
           double sum = 0;
           for (size_t i = 0; i < dim; ++i) {
-            const bool is_set = (codes[code * words + i / 64] >> (i % 64) & 1) != 0;
+            const bool is_set = (codes.word(code, i / 64) >> (i % 64) & 1) != 0;
             sum += is_set ? values[i] : -values[i];
           }
           ASSERT_NEAR(sums[code], sum, scan.error()) << dim << " " << code;

@@ -34,9 +34,10 @@ ScoreEstimate LeafQuery::one_bit_estimate(const IvfLeaf& leaf, size_t entry) {
     space_->rotation.apply(residual_, rotated_residual_);
     residual_norm_ = norm(residual_);
   }
-  const RabitqCode code{leaf.rabitq_bits(entry), leaf.entries[entry].rabitq};
-  return code.estimate(*space_, {rotated_residual_, residual_norm_}, query_dot_centroid_,
-                       query_norm_);
+  const std::vector<uint64_t> bits = leaf.rabitq.words(entry);
+  const RabitqFactors factors = leaf.rabitq.factors(entry);
+  return RabitqCode{bits, factors}.estimate(*space_, {rotated_residual_, residual_norm_},
+                                            query_dot_centroid_, query_norm_);
 }
 
 ScoreEstimate LeafQuery::eight_bit_estimate(const IvfLeaf& leaf, size_t entry) {

@@ -64,18 +64,13 @@ struct Margin {
   Floats check;  // no number once a rank is infinite or none
 };
 
-// `rows` has the factors of as many codes as there are lanes, `stride` apart.
-void rank_lanes(const float* rows, size_t stride, Floats sum, const RankTerms& terms, float* ranks,
-                Margin& margin) {
-  Doubles low[4];
-  Doubles high[4];
-  Lanes::widen_columns(rows, stride, low);
-  Lanes::widen_columns(rows + Lanes::DOUBLES * stride, stride, high);
-  const Floats residual_norm = Lanes::narrow(low[0], high[0]);
-  Floats code_dot = Lanes::narrow(low[1], high[1]);
-  const Floats vector_norm = Lanes::narrow(low[2], high[2]);
-  const Floats residual_dot_centroid = Lanes::narrow(low[3], high[3]);
-
+// Ranks codes of a block from `first` on, as many as there are lanes.
+void rank_lanes(const RabitqCodes::Factors& factors, size_t first, Floats sum,
+                const RankTerms& terms, float* ranks, Margin& margin) {
+  const Floats residual_norm = Lanes::load(factors.residual_norm + first);
+  Floats code_dot = Lanes::load(factors.code_dot + first);
+  const Floats vector_norm = Lanes::load(factors.vector_norm + first);
+  const Floats residual_dot_centroid = Lanes::load(factors.residual_dot_centroid + first);
   code_dot = code_dot < 1e-6F ? Lanes::all(1e-6F) : code_dot;
   code_dot = code_dot > 1.0F ? Lanes::all(1.0F) : code_dot;
   const Floats slope = residual_norm / code_dot;
@@ -101,22 +96,16 @@ void rank_lanes(const float* rows, size_t stride, Floats sum, const RankTerms& t
   margin.check += (rank - rank) + (uncertainty - uncertainty);
 }
 
-// Ranks codes by rough sums. Returns how far a rank may be off, no number if one can't be told.
-float rank_codes(const float* factors, size_t stride, size_t count, const float* sums,
+// Ranks blocks of codes by rough sums. Returns how far a rank may be off, no number if one can't be
+// told.
+float rank_codes(const RabitqCodes::Factors* factors, size_t blocks, const float* sums,
                  const RankTerms& terms, float* ranks) {
   Margin margin{Lanes::all(LEAST_UNCERTAINTY), Lanes::all(0.0F)};
-  size_t i = 0;
-  for (; i + Lanes::FLOATS <= count; i += Lanes::FLOATS)
-    rank_lanes(factors + i * stride, stride, Lanes::load(sums + i), terms, ranks + i, margin);
-  if (i < count) {
-    float rest[4 * Lanes::FLOATS] = {};
-    float rest_sums[Lanes::FLOATS] = {};
-    for (size_t code = i; code < count; ++code) {
-      rest_sums[code - i] = sums[code];
-      for (size_t factor = 0; factor < 4; ++factor)
-        rest[4 * (code - i) + factor] = factors[code * stride + factor];
+  for (size_t block = 0; block < blocks; ++block) {
+    for (size_t first = 0; first < RabitqCodes::BLOCK; first += Lanes::FLOATS) {
+      const size_t at = block * RabitqCodes::BLOCK + first;
+      rank_lanes(factors[block], first, Lanes::load(sums + at), terms, ranks + at, margin);
     }
-    rank_lanes(rest, 4, Lanes::load(rest_sums), terms, ranks + i, margin);
   }
   return largest_of(margin.largest) + total_of(margin.check);
 }

@@ -23,7 +23,7 @@ constexpr float RANK_ROUNDING = 16 * ROUNDING;
 constexpr float LEAST_UNCERTAINTY = 1e-36F;
 
 // Arrays end with a whole vector of any processor.
-constexpr size_t PADDING = 16;
+constexpr size_t PADDING = RabitqCodes::BLOCK;
 
 constexpr float NEVER = -std::numeric_limits<float>::infinity();
 
@@ -215,18 +215,18 @@ class Search {
     return terms;
   }
 
-  // Ranks codes whose factors lie `stride` numbers apart. False if there are no bounds for them.
-  static bool rank(const float* factors, size_t stride, std::span<const float> sums,
+  // Ranks blocks of codes. False if there are no bounds for them.
+  static bool rank(std::span<const RabitqCodes::Factors> factors, std::span<const float> sums,
                    const RankTerms& terms, float* ranks, float& error) {
     const float largest =
-        KORVEL_SIMD_CALL(rank_codes(factors, stride, sums.size(), sums.data(), terms, ranks));
+        KORVEL_SIMD_CALL(rank_codes(factors.data(), factors.size(), sums.data(), terms, ranks));
     error = std::max(error, largest);
     return largest < std::numeric_limits<float>::infinity();
   }
 
   bool choose_by_one_bit(size_t head, std::vector<uint32_t>& chosen) {
     OpenChoice open{.candidates = {}, .missing = head, .error = 0};
-    RabitqScan scan(query_.size());
+    RabitqScan scan;
     std::vector<float> sums;
     std::vector<float> ranks;
     std::vector<uint32_t> found;
@@ -236,19 +236,17 @@ class Search {
       const IvfLeaf& leaf = *probed.leaf;
       if (slot + 1 < leaves_.size()) {
         const IvfLeaf& next = *leaves_[slot + 1].leaf;
-        prefetch(next.rabitq_words.data(), std::span(next.rabitq_words).size_bytes());
-        prefetch(next.entries.data(), std::span(next.entries).size_bytes());
+        prefetch(next.rabitq.sign_blocks());
+        prefetch(next.rabitq.factor_blocks());
       }
-      sums.resize(leaf.size());
-      ranks.resize(padded(leaf.size()));
-      found.resize(padded(leaf.size()));
+      sums.resize(padded(leaf.size()));
+      ranks.resize(sums.size());
+      found.resize(sums.size());
       RankTerms terms = enter_leaf(probed);
-      scan.set_query(std::span(residual_).first(query_.size()));
-      scan.sum(leaf.rabitq_words, sums);
+      scan.set_query(residual_);
+      scan.sum(leaf.rabitq, sums);
       terms.uncertainty += terms.scale * (scan.error() + residual_error_);
-      if (!rank(&leaf.entries[0].rabitq.residual_norm, ENTRY_STRIDE, sums, terms, ranks.data(),
-                open.error))
-        return false;
+      if (!rank(leaf.rabitq.factor_blocks(), sums, terms, ranks.data(), open.error)) return false;
       if (probed.admitted) {
         for (size_t i = 0; i < probed.admitted->size(); ++i)
           ranks[i] = ranks[(*probed.admitted)[i]];
@@ -311,12 +309,14 @@ class Search {
         terms.uncertainty += terms.scale * residual_error_;
       }
       const uint32_t entry = places[i].entry_index;
-      const float sum = KORVEL_SIMD_CALL(
-          signed_sum(residual_.data(), probed.leaf->rabitq_bits(entry).data(), residual_.size()));
+      RabitqCodes::Factors factors;
+      factors.set(0, probed.leaf->rabitq.factors(entry));
+      const std::vector<uint64_t> signs = probed.leaf->rabitq.words(entry);
+      float sums[PADDING] = {};
+      sums[0] = static_cast<float>(
+          KORVEL_SIMD_CALL(signed_sum(residual_.data(), signs.data(), residual_.size())));
       float ranks[PADDING];
-      if (!rank(&probed.leaf->entries[entry].rabitq.residual_norm, ENTRY_STRIDE, {&sum, 1}, terms,
-                ranks, refined.error))
-        return;
+      if (!rank({&factors, 1}, sums, terms, ranks, refined.error)) return;
       refined.candidates.push_back(ranks[0], candidates[i]);
     }
     open = std::move(refined);
@@ -382,11 +382,12 @@ class Search {
   }
 
   // The processor reads ahead by itself, but only once it has seen the beginning of a page.
-  static void prefetch(const void* begin, size_t bytes) {
+  template <typename Block>
+  static void prefetch(std::span<const Block> blocks) {
     constexpr size_t PAGE = 4096;
     constexpr size_t CACHE_LINE = 64;
-    const char* const from = static_cast<const char*>(begin);
-    for (size_t page = 0; page < bytes; page += PAGE) {
+    const char* const from = reinterpret_cast<const char*>(blocks.data());
+    for (size_t page = 0; page < blocks.size_bytes(); page += PAGE) {
       for (size_t line = 0; line < 4; ++line) __builtin_prefetch(from + page + line * CACHE_LINE);
     }
   }
@@ -395,15 +396,13 @@ class Search {
   bool rank_by_eight_bits(std::span<const IvfPlace> places, OpenChoice& open,
                           std::vector<double>& limits) {
     std::vector<const int8_t*> codes(places.size());
-    std::vector<RabitqFactors> factors(places.size());
+    std::vector<RabitqCodes::Factors> factors;
     for (size_t i = 0; i < places.size(); ++i) {
       const IvfLeaf& leaf = *leaves_[places[i].leaf_slot].leaf;
-      const I8Factors& i8 = leaf.entries[places[i].entry_index].i8;
       codes[i] = leaf.i8_code(places[i].entry_index).data();
-      factors[i] = {i8.scale, 1, i8.vector_norm, i8.residual_dot_centroid};
     }
     const size_t roundings = KORVEL_SIMD_CALL(code_product_roundings(dim_));
-    std::vector<float> sums(places.size());
+    std::vector<float> sums(places.size() + PADDING);
     std::vector<float> ranks(places.size() + PADDING);
     limits.resize(places.size());
     for (size_t begin = 0; begin < places.size();) {
@@ -420,8 +419,13 @@ class Search {
                               leaf_terms.residual_total;
       RankTerms terms = terms_for(leaf_terms);
       terms.uncertainty += sum_error;
-      if (!rank(&factors[begin].residual_norm, sizeof(RabitqFactors) / sizeof(float),
-                std::span(sums).subspan(begin, end - begin), terms, &ranks[begin], open.error))
+      factors.assign(padded(end - begin) / PADDING, {});
+      for (size_t i = begin; i < end; ++i) {
+        const I8Factors& i8 = leaves_[slot].leaf->entries[places[i].entry_index].i8;
+        factors[(i - begin) / PADDING].set((i - begin) % PADDING,
+                                           {i8.scale, 1, i8.vector_norm, i8.residual_dot_centroid});
+      }
+      if (!rank(factors, std::span(sums).subspan(begin), terms, &ranks[begin], open.error))
         return false;
       // Each component is half a step off at most. The rest is what narrowed factors lose: a
       // vector's residual is no longer than CODE_SIZE_MAX steps times the root of the dimension.
@@ -441,7 +445,6 @@ class Search {
   }
 
   static constexpr float LOWEST = std::numeric_limits<float>::lowest();
-  static constexpr size_t ENTRY_STRIDE = sizeof(IvfLeafEntry) / sizeof(float);
   static constexpr size_t CONTENDERS_MIN = 512;
   static constexpr float CODE_SIZE_MAX = 128;
 
@@ -462,7 +465,7 @@ class Search {
 }  // namespace
 
 RotatedCentroids::RotatedCentroids(const CentroidModel& model, const Rotation& rotation)
-    : padded_dim_(padded(model.dim)), values_(model.leaf_count() * padded_dim_) {
+    : padded_dim_((size_t{model.dim} + 63) / 64 * 64), values_(model.leaf_count() * padded_dim_) {
   for (uint32_t leaf = 0; leaf < model.leaf_count(); ++leaf)
     rotation.apply(model.leaf_centroid(leaf),
                    std::span(values_).subspan(leaf * padded_dim_, model.dim));

@@ -23,7 +23,7 @@ class RotatedCentroids {
  public:
   RotatedCentroids(const CentroidModel& model, const Rotation& rotation);
 
-  // Filled up with zeros.
+  // Filled up with zeros to the whole words of a code.
   std::span<const float> operator[](uint32_t leaf) const {
     return std::span(values_).subspan(leaf * padded_dim_, padded_dim_);
   }

@@ -259,24 +259,24 @@ inline void append_one_bit_code(const CodeSpace& space, Values values, Values ce
   const size_t dim = values.size();
   std::vector<float> residual(dim);
   for (size_t i = 0; i < dim; ++i) residual[i] = values[i] - centroid[i];
-  RabitqFactors& factors = leaf.entries.back().rabitq;
+  RabitqFactors factors;
   factors.vector_norm = static_cast<float>(norm(values));
   factors.residual_dot_centroid = static_cast<float>(dot(residual, centroid, 0));
   factors.code_dot = 1;
-  leaf.rabitq_words.resize(leaf.rabitq_words.size() + leaf.words_per_entry());
+  std::vector<uint64_t> words((dim + 63) / 64);
   const double residual_norm = norm(residual);
-  if (residual_norm == 0) return;
+  if (residual_norm == 0) return leaf.rabitq.push_back(factors, words);
 
   factors.residual_norm = static_cast<float>(residual_norm);
   for (float& value : residual) value = static_cast<float>(double{value} / residual_norm);
   const std::vector<float> rotated = rotate(space.rotation, residual);
-  const std::span words = std::span(leaf.rabitq_words).last(leaf.words_per_entry());
   double code_dot = 0;
   for (size_t i = 0; i < dim; ++i) {
     if (rotated[i] >= 0) words[i / 64] |= uint64_t{1} << (i % 64);
     code_dot += std::abs(double{rotated[i]}) * space.inverse_sqrt_dim;
   }
   factors.code_dot = static_cast<float>(code_dot);
+  leaf.rabitq.push_back(factors, words);
 }
 
 inline void append_eight_bit_code(Values values, Values centroid, IvfLeaf& leaf) {
@@ -385,10 +385,10 @@ struct ProbedLeaf {
 
 inline Estimate one_bit_estimate(const CodeSpace& space, VectorMetric metric,
                                  const ProbedLeaf& probed, Values rotated_residual, size_t entry) {
-  const RabitqFactors& factors = probed.leaf->entries[entry].rabitq;
+  const RabitqFactors factors = probed.leaf->rabitq.factors(entry);
   Estimate estimate{double{factors.residual_dot_centroid} + probed.centroid_dot, 0};
   if (factors.residual_norm != 0) {
-    const std::span<const uint64_t> bits = probed.leaf->rabitq_bits(entry);
+    const std::vector<uint64_t> bits = probed.leaf->rabitq.words(entry);
     double sum = 0;
     for (size_t i = 0; i < rotated_residual.size(); ++i) {
       const bool is_set = (bits[i / 64] >> (i % 64)) & 1;

@@ -9,44 +9,32 @@
 #include <span>
 #include <vector>
 
+#include "vector/rabitq_codes.h"
+
 namespace korvel::vector {
 
 class RabitqScan {
  public:
-  // For queries of `dim` values.
-  explicit RabitqScan(size_t dim);
-
+  // The values are filled up with zeros to the whole words of a code.
   void set_query(std::span<const float> values);
 
-  // A sum for each code; the words of the codes lie end to end.
-  void sum(std::span<const uint64_t> codes, std::span<float> sums);
+  // A sum for each code, also for those that fill up the last block.
+  void sum(const RabitqCodes& codes, std::span<float> sums) const;
 
   // No sum lies farther from the true one. Not finite unless all values of the query are.
   float error() const { return error_; }
 
-  // The values in whole steps, so that tables of small numbers do, and what that leaves out.
-  struct Steps {
-    float size = 0;
-    int32_t total = 0;
-    float lost = 0;
-  };
   // What four values of each byte of a code, 32 components in all, add up to by their signs: 16-bit
-  // numbers in two bytes. The four with the lower signs come first.
-  struct alignas(64) SignTables {
-    uint8_t upper[2][64];
-    uint8_t lower[2][64];
+  // numbers in two bytes, the lower ones first. The four with the lower signs come first too.
+  struct alignas(64) Tables {
+    uint8_t bytes[2][2][64];
   };
 
  private:
-  void set_query_bytes(std::span<const float> values);
-  void sum_bytes(std::span<const uint64_t> codes, std::span<float> sums) const;
-
-  size_t words_;  // of a code
+  std::vector<Tables> tables_;
+  float step_ = 0;  // the values are taken in whole steps, so that tables of small numbers do
+  uint32_t bias_ = 0;
   float error_ = 0;
-  Steps steps_;
-  std::vector<SignTables> tables_;  // on processors that search them quickly
-  std::vector<float> byte_sums_;    // on others: sums of eight values by their signs
-  std::vector<uint64_t> few_codes_;
 };
 
 }  // namespace korvel::vector

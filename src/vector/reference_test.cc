@@ -227,17 +227,18 @@ void expect_same_leaf(const IvfLeaf& actual, const IvfLeaf& expected) {
   ASSERT_EQ(actual.size(), expected.size());
   for (size_t i = 0; i < actual.size(); ++i) {
     SCOPED_TRACE(fmt::format("entry {}", i));
-    const auto factors = [](const IvfLeafEntry& entry) {
-      return std::array{
-          entry.rabitq.residual_norm,         entry.rabitq.code_dot, entry.rabitq.vector_norm,
-          entry.rabitq.residual_dot_centroid, entry.i8.scale,        entry.i8.vector_norm,
-          entry.i8.residual_dot_centroid};
+    const auto factors = [i](const IvfLeaf& leaf) {
+      const RabitqFactors rabitq = leaf.rabitq.factors(i);
+      const I8Factors& i8 = leaf.entries[i].i8;
+      return std::array{rabitq.residual_norm,         rabitq.code_dot, rabitq.vector_norm,
+                        rabitq.residual_dot_centroid, i8.scale,        i8.vector_norm,
+                        i8.residual_dot_centroid};
     };
     ASSERT_EQ(actual.entries[i].key, expected.entries[i].key);
     ASSERT_EQ(actual.entries[i].record_index, expected.entries[i].record_index);
-    ASSERT_TRUE(same_values(factors(actual.entries[i]), factors(expected.entries[i])));
+    ASSERT_TRUE(same_values(factors(actual), factors(expected)));
+    ASSERT_EQ(actual.rabitq.words(i), expected.rabitq.words(i));
   }
-  ASSERT_EQ(actual.rabitq_words, expected.rabitq_words);
   ASSERT_EQ(actual.i8_codes, expected.i8_codes);
 }
 
@@ -402,8 +403,10 @@ TEST_P(Reference, BuildsAndProbes) {
     if (HasFatalFailure()) return;
 
     for (IvfLeaf& leaf : expected.leaves) {
-      for (IvfLeafEntry& entry : leaf.entries) {  // factors that others may have stored
-        if (source.below(50) == 0) entry.rabitq.code_dot = source.one_of({0.0F, 1e-7F, 1.5F});
+      for (size_t i = 0; i < leaf.size(); ++i) {  // factors that others may have stored
+        RabitqFactors factors = leaf.rabitq.factors(i);
+        if (source.below(50) == 0) factors.code_dot = source.one_of({0.0F, 1e-7F, 1.5F});
+        leaf.rabitq.set_factors(i, factors);
       }
     }
     std::vector<Probe> probes(60);
