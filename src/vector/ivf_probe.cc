@@ -72,41 +72,45 @@ class ExactStage {
         k_(k),
         leaves_(leaves),
         load_record_(load_record),
-        vectors_(std::make_unique_for_overwrite<float[]>(BATCH_MAX * query.size())) {}
+        vectors_(std::make_unique_for_overwrite<float[]>(BATCH * query.size())) {}
 
   size_t size() const { return found_.size(); }
 
-  // Scores contenders, whose highest limits come first, until none of the rest can be among the k
-  // best. False once a vector can't be read.
-  bool score_best(std::span<const Contender> contenders) {
+  // Scores contenders, a heap by their limits, until none of the rest can be among the k best.
+  // False once a vector can't be read.
+  bool score_best(std::span<Contender> contenders) {
     double least = -std::numeric_limits<double>::infinity();
     for (size_t asked = 0; !contenders.empty();) {
-      if (std::isfinite(contenders.front().limit) && size() >= k_ && size() > asked + asked / 8) {
+      if (size() >= k_ && size() > asked + asked / 8) {
         least = kth_score();
         asked = size();
       }
       if (contenders.front().limit < least) break;
-      const size_t wanted = size() < k_ ? k_ - size() : size() / 8;
-      const size_t count = std::min(std::clamp(wanted, BATCH_MIN, BATCH_MAX), contenders.size());
-      if (!score(contenders.first(count))) return false;
-      contenders = contenders.subspan(count);
+      std::vector<IvfPlace> next(std::min<uint64_t>(
+          std::max<uint64_t>(size() < k_ ? k_ - size() : size() / 8, 4), contenders.size()));
+      for (IvfPlace& place : next) {
+        std::ranges::pop_heap(contenders, {}, &Contender::limit);
+        place = contenders.back().place;
+        contenders = contenders.first(contenders.size() - 1);
+      }
+      if (!score(next)) return false;
     }
     return true;
   }
 
-  // At most BATCH_MAX.
-  bool score(std::span<const Contender> contenders) {
+  bool score(std::span<const IvfPlace> places) {
     const size_t dim = query_.size();
-    for (size_t i = 0; i < contenders.size(); ++i) {
-      if (!load_record_(entry_at(contenders[i].place).record_index, {&vectors_[i * dim], dim}))
-        return false;
-    }
-    std::array<double, BATCH_MAX> scores;
-    score_all(metric_, query_, {vectors_.get(), contenders.size() * dim},
-              std::span(scores).first(contenders.size()));
-    for (size_t i = 0; i < contenders.size(); ++i) {
-      const IvfPlace place = contenders[i].place;
-      found_.push_back({{entry_at(place).key, scores[i]}, place});
+    while (!places.empty()) {
+      const auto some = places.first(std::min(BATCH, places.size()));
+      for (size_t i = 0; i < some.size(); ++i) {
+        if (!load_record_(entry_at(some[i]).record_index, {&vectors_[i * dim], dim})) return false;
+      }
+      std::array<double, BATCH> scores;
+      score_all(metric_, query_, {vectors_.get(), some.size() * dim},
+                std::span(scores).first(some.size()));
+      for (size_t i = 0; i < some.size(); ++i)
+        found_.push_back({{entry_at(some[i]).key, scores[i]}, some[i]});
+      places = places.subspan(some.size());
     }
     return true;
   }
@@ -159,8 +163,7 @@ class ExactStage {
   };
 
   // Vectors that are read before they are scored together.
-  static constexpr size_t BATCH_MIN = 4;
-  static constexpr size_t BATCH_MAX = 32;
+  static constexpr size_t BATCH = 16;
 
   const IvfLeafEntry& entry_at(const IvfPlace& place) const {
     return leaves_[place.leaf_slot].leaf->entries[place.entry_index];
@@ -239,15 +242,15 @@ bool IvfProber::search(std::span<const float> query, uint64_t k, ScopeSelector s
 
   const std::vector<Candidate> candidates =
       rank_all(model_, space_, query, leaves, result.i8_rescored);
-  std::vector<Contender> contenders;
+  std::vector<IvfPlace> places;
   for (const Candidate& candidate : std::span(candidates).first(window))
-    contenders.push_back({candidate.place, std::numeric_limits<double>::infinity()});
-  if (!exact.score_best(contenders)) return false;
+    places.push_back(candidate.place);
+  if (!exact.score(places)) return false;
   if (params.bound_refine && window < candidates.size()) {
     const double threshold = exact.kth_score();
     for (const Candidate& candidate : std::span(candidates).subspan(window)) {
-      const double limit = candidate.estimate.score + candidate.estimate.bound;
-      if (threshold <= limit && !exact.score(std::array{Contender{candidate.place, limit}}))
+      if (threshold <= candidate.estimate.score + candidate.estimate.bound &&
+          !exact.score({&candidate.place, 1}))
         return false;
     }
   }

@@ -234,11 +234,6 @@ class Search {
     for (size_t slot = 0; slot < leaves_.size(); ++slot) {
       const ProbedLeaf& probed = leaves_[slot];
       const IvfLeaf& leaf = *probed.leaf;
-      if (slot + 1 < leaves_.size()) {
-        const IvfLeaf& next = *leaves_[slot + 1].leaf;
-        prefetch(next.rabitq.sign_blocks());
-        prefetch(next.rabitq.factor_blocks());
-      }
       sums.resize(padded(leaf.size()));
       ranks.resize(sums.size());
       found.resize(sums.size());
@@ -279,13 +274,14 @@ class Search {
   static void settle(OpenChoice& open, std::vector<uint32_t>& chosen) {
     if (open.missing == 0) return;
     const float reached = open.candidates.reached_by(open.missing);
+    open.candidates.drop_below(reached - APART * open.error);
     RankedCandidates left;
     for (size_t i = 0; i < open.candidates.size(); ++i) {
       const float rank = open.candidates.rank(i);
       if (rank > reached + APART * open.error) {
         chosen.push_back(open.candidates.candidates()[i]);
         --open.missing;
-      } else if (rank >= reached - APART * open.error) {
+      } else {
         left.push_back(rank, open.candidates.candidates()[i]);
       }
     }
@@ -360,7 +356,7 @@ class Search {
     std::vector<Contender> contenders;
     contenders.reserve(chosen.size());
     for (const uint32_t number : chosen) contenders.push_back({places[number], limits[number]});
-    std::ranges::sort(contenders, std::ranges::greater(), &Contender::limit);
+    std::ranges::make_heap(contenders, {}, &Contender::limit);
     return contenders;
   }
 
@@ -381,17 +377,6 @@ class Search {
     return limited.score + limited.bound;
   }
 
-  // The processor reads ahead by itself, but only once it has seen the beginning of a page.
-  template <typename Block>
-  static void prefetch(std::span<const Block> blocks) {
-    constexpr size_t PAGE = 4096;
-    constexpr size_t CACHE_LINE = 64;
-    const char* const from = reinterpret_cast<const char*>(blocks.data());
-    for (size_t page = 0; page < blocks.size_bytes(); page += PAGE) {
-      for (size_t line = 0; line < 4; ++line) __builtin_prefetch(from + page + line * CACHE_LINE);
-    }
-  }
-
   // Numbers the places instead of the candidates. `limits` are those of their exact scores.
   bool rank_by_eight_bits(std::span<const IvfPlace> places, OpenChoice& open,
                           std::vector<double>& limits) {
@@ -400,6 +385,7 @@ class Search {
     for (size_t i = 0; i < places.size(); ++i) {
       const IvfLeaf& leaf = *leaves_[places[i].leaf_slot].leaf;
       codes[i] = leaf.i8_code(places[i].entry_index).data();
+      __builtin_prefetch(&leaf.entries[places[i].entry_index].i8);
     }
     const size_t roundings = KORVEL_SIMD_CALL(code_product_roundings(dim_));
     std::vector<float> sums(places.size() + PADDING);

@@ -46,7 +46,7 @@ struct Contender {
 };
 
 // What remains when the `head` best candidates by their one-bit codes are ranked again by their
-// eight-bit codes and the best `window` of them kept: highest limit first. `window` is at most
+// eight-bit codes and the best `window` of them kept: a heap by their limits. `window` is at most
 // `head`.
 std::optional<std::vector<Contender>> shortlist(const CentroidModel& model,
                                                 const RabitqSpace& space,

@@ -32,14 +32,14 @@ void RabitqScan::set_query(std::span<const float> values) {
   // Much smaller values have no inverse, and are all lost.
   const bool has_steps = largest > 1e-30F;
   step_ = has_steps ? largest / STEPS_MAX : 0;
-  std::vector<int16_t> steps(values.size());
+  steps_.resize(values.size());
   const float lost = KORVEL_SIMD_CALL(count_steps(
-      values.data(), values.size(), step_, has_steps ? STEPS_MAX / largest : 0, steps.data()));
-  KORVEL_SIMD_CALL(fill_tables(steps.data(), tables_.size(), tables_.data()));
+      values.data(), values.size(), step_, has_steps ? STEPS_MAX / largest : 0, steps_.data()));
+  KORVEL_SIMD_CALL(fill_tables(steps_.data(), tables_.size(), tables_.data()));
   // The tables count a value when its sign is set: twice that, less all values, is the sum. They
   // hold no negative numbers, being too large by 2¹⁵ for each group of four.
   bias_ = static_cast<uint32_t>(values.size() / 4) << 16;
-  for (const int16_t count : steps) bias_ += static_cast<uint32_t>(int32_t{count});
+  for (const int16_t count : steps_) bias_ += static_cast<uint32_t>(int32_t{count});
   // What roundings cost comes to less than this share of each value.
   error_ = 1.001F * (lost + 4 * ROUNDING * total);
 }

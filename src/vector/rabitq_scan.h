@@ -31,8 +31,9 @@ class RabitqScan {
   };
 
  private:
+  std::vector<int16_t> steps_;  // the values in whole steps, so that tables of small numbers do
+  float step_ = 0;
   std::vector<Tables> tables_;
-  float step_ = 0;  // the values are taken in whole steps, so that tables of small numbers do
   uint32_t bias_ = 0;
   float error_ = 0;
 };
