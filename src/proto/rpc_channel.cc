@@ -7,7 +7,9 @@
 #include <limits>
 #include <mutex>
 #include <string_view>
+#include <utility>
 
+#include <grpc/support/time.h>
 #include <grpcpp/channel.h>
 #include <grpcpp/create_channel.h>
 #include <grpcpp/generic/generic_stub.h>
@@ -15,12 +17,9 @@
 #include <grpcpp/security/credentials.h>
 
 #include "base/result.h"
-#include "proto/rpc_client_queue.h"
 
 namespace korvel::proto {
 namespace {
-
-using Clock = std::chrono::system_clock;
 
 // Of all responses that are on their way over one connection. The library collects a message whole
 // before its size can be refused: this bounds what a peer can make a node hold.
@@ -66,7 +65,8 @@ std::expected<Authority, std::string> authority_of(std::string_view url) {
 std::string connect_failure(const std::shared_ptr<grpc::Channel>& channel) {
   grpc::CompletionQueue queue;
   grpc::ClientContext context;
-  context.set_deadline(Clock::now() + std::chrono::seconds(1));  // for a peer that has just come up
+  // For a peer that has just come up and says nothing.
+  context.set_deadline(std::chrono::system_clock::now() + std::chrono::seconds(1));
   grpc::ByteBuffer response;
   grpc::Status status;
   const auto call = grpc::GenericStub(channel).PrepareUnaryCall(&context, "/", {}, &queue);
@@ -78,115 +78,118 @@ std::string connect_failure(const std::shared_ptr<grpc::Channel>& channel) {
   return status.error_code() == grpc::StatusCode::UNAVAILABLE ? status.error_message() : "";
 }
 
-}  // namespace
+// The library closes no connection that comes up after its channel has gone, which happens when a
+// hanging peer goes on. One that may hold no memory it closes at once.
+struct Connection {
+  grpc::ResourceQuota quota;
+  std::shared_ptr<grpc::Channel> channel;
 
-struct RpcChannel::Endpoint {
-  std::string target;
-  grpc::ChannelArguments arguments;
-  std::mutex mutex;
-  std::shared_ptr<grpc::Channel> channel;  // guarded by `mutex`
-
-  Endpoint(const Authority& authority, Bound connect_bound);
-  ~Endpoint();
-  std::shared_ptr<grpc::Channel> new_channel() const {
-    return grpc::CreateCustomChannel(target, grpc::InsecureChannelCredentials(), arguments);
-  }
+  ~Connection() { quota.Resize(0); }
 };
 
-RpcChannel::Endpoint::Endpoint(const Authority& authority, Bound connect_bound)
-    : target("dns:///" + authority.text + (authority.has_port ? "" : ":80")) {
-  arguments.SetString(GRPC_ARG_DEFAULT_AUTHORITY, authority.text);
-  arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
-  arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
-  arguments.SetInt(GRPC_ARG_SERVICE_CONFIG_DISABLE_RESOLUTION, 1);
-  arguments.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);
-  arguments.SetInt(GRPC_ARG_CLIENT_IDLE_TIMEOUT_MS, std::numeric_limits<int>::max());
-  arguments.SetInt(GRPC_COMPRESSION_CHANNEL_ENABLED_ALGORITHMS_BITSET, 1 << GRPC_COMPRESS_NONE);
-  arguments.SetMaxReceiveMessageSize(-1);  // calls have their own limit
-  arguments.SetMaxSendMessageSize(-1);
-  grpc::ResourceQuota quota;
-  quota.Resize(CONNECTION_MEMORY_MAX);
-  arguments.SetResourceQuota(quota);
+}  // namespace
 
-  // The time that one attempt may take. A peer that accepts the connection and stays silent holds
-  // it for that long, even if nobody wants it any more.
-  const int64_t most = std::numeric_limits<int>::max();
-  const int64_t attempt_ms = std::min<int64_t>(connect_bound ? connect_bound->count() : most, most);
-  arguments.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, static_cast<int>(attempt_ms));
-  arguments.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS,
-                   static_cast<int>(std::min<int64_t>(attempt_ms, 1000)));
-}
-
-namespace {
-
-// Lets go of a channel once it isn't connecting: the library never closes a connection that comes
-// up after its channel has gone.
-class ConnectingChannel final : ClientOperation {
+class RpcChannel::Endpoint {
  public:
-  static void drop(std::shared_ptr<grpc::Channel> channel) {
-    if (!channel || channel->GetState(false) != GRPC_CHANNEL_CONNECTING) return;
-    if (const auto queue = client_queue()) {
-      auto* const kept = new ConnectingChannel;
-      kept->channel_ = channel;
-      channel->NotifyOnStateChange(GRPC_CHANNEL_CONNECTING, Clock::time_point::max(), *queue,
-                                   kept->tag());
-    }
-  }
+  explicit Endpoint(const Authority& authority);
+
+  std::shared_ptr<grpc::Channel> channel();
+  void give_up(const std::shared_ptr<grpc::Channel>& broken);
 
  private:
-  void on_done(bool) override { delete this; }
+  std::shared_ptr<grpc::Channel> new_channel() const;
 
-  std::shared_ptr<grpc::Channel> channel_;
+  std::string target_;
+  grpc::ChannelArguments arguments_;
+  std::mutex mutex_;
+  std::shared_ptr<grpc::Channel> channel_;  // guarded by `mutex_`
 };
 
-}  // namespace
+RpcChannel::Endpoint::Endpoint(const Authority& authority)
+    : target_("dns:///" + authority.text + (authority.has_port ? "" : ":80")) {
+  arguments_.SetString(GRPC_ARG_DEFAULT_AUTHORITY, authority.text);
+  arguments_.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
+  arguments_.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
+  arguments_.SetInt(GRPC_ARG_SERVICE_CONFIG_DISABLE_RESOLUTION, 1);
+  arguments_.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);
+  arguments_.SetInt(GRPC_ARG_CLIENT_IDLE_TIMEOUT_MS, std::numeric_limits<int>::max());
+  arguments_.SetInt(GRPC_COMPRESSION_CHANNEL_ENABLED_ALGORITHMS_BITSET, 1 << GRPC_COMPRESS_NONE);
+  arguments_.SetMaxReceiveMessageSize(-1);  // calls have their own limit
+  // An attempt to connect lasts for as long as somebody waits for it.
+  arguments_.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, std::numeric_limits<int>::max());
+}
 
-RpcChannel::Endpoint::~Endpoint() { ConnectingChannel::drop(std::move(channel)); }
+std::shared_ptr<grpc::Channel> RpcChannel::Endpoint::new_channel() const {
+  const auto connection = std::make_shared<Connection>();
+  connection->quota.Resize(CONNECTION_MEMORY_MAX);
+  grpc::ChannelArguments arguments = arguments_;
+  arguments.SetResourceQuota(connection->quota);
+  connection->channel =
+      grpc::CreateCustomChannel(target_, grpc::InsecureChannelCredentials(), arguments);
+  return {connection, connection->channel.get()};
+}
+
+std::shared_ptr<grpc::Channel> RpcChannel::Endpoint::channel() {
+  const std::lock_guard lock(mutex_);
+  // After a failure the library pauses, longer each time, and fails all calls until then. A new
+  // channel tries at once.
+  if (!channel_ || channel_->GetState(true) == GRPC_CHANNEL_TRANSIENT_FAILURE) {
+    channel_ = new_channel();
+    channel_->GetState(true);
+  }
+  return channel_;
+}
+
+void RpcChannel::Endpoint::give_up(const std::shared_ptr<grpc::Channel>& broken) {
+  const std::lock_guard lock(mutex_);
+  if (channel_ == broken) channel_.reset();
+}
 
 std::string peer_url(const std::string& address) {
   return address.find("://") == std::string::npos ? "http://" + address : address;
 }
 
-std::expected<RpcChannel, std::string> RpcChannel::open(const std::string& url, Bound bound) {
+std::expected<RpcChannel, std::string> RpcChannel::open(const std::string& url) {
   KORVEL_TRY(authority, authority_of(url));
   RpcChannel channel;
-  channel.endpoint_ = std::make_shared<Endpoint>(authority, bound);
+  channel.endpoint_ = std::make_shared<Endpoint>(authority);
   return channel;
 }
 
 std::expected<RpcChannel, std::string> RpcChannel::connect(const std::string& url, Bound bound) {
-  const auto deadline = bound ? Clock::now() + *bound : Clock::time_point::max();
-  KORVEL_TRY(channel, open(url, bound));
-  const auto transport = channel.transport();
+  const gpr_timespec deadline =
+      bound ? gpr_time_add(gpr_now(GPR_CLOCK_MONOTONIC),
+                           gpr_time_from_millis(bound->count(), GPR_TIMESPAN))
+            : gpr_inf_future(GPR_CLOCK_MONOTONIC);
+  KORVEL_TRY(channel, open(url));
+  auto transport = channel.transport();
+  bool is_second_try = false;
   while (true) {
     const grpc_connectivity_state state = transport->GetState(true);
     if (state == GRPC_CHANNEL_READY) return channel;
-    if (Clock::now() >= deadline) return std::unexpected("timeout");
-    if (state == GRPC_CHANNEL_TRANSIENT_FAILURE) {
-      std::string failure = connect_failure(transport);
-      if (!failure.empty()) return std::unexpected(std::move(failure));
-    } else {
+    if (gpr_time_cmp(gpr_now(GPR_CLOCK_MONOTONIC), deadline) >= 0)
+      return std::unexpected("timeout");
+    if (state != GRPC_CHANNEL_TRANSIENT_FAILURE) {
       transport->WaitForStateChange(state, deadline);
+      continue;
+    }
+    std::string failure = connect_failure(transport);
+    // The library takes locks before it reads connect()'s errno, and the first queue for a lock in
+    // a process sets it to this. No connection fails for this reason.
+    if (failure.ends_with(": No such file or directory") && !std::exchange(is_second_try, true)) {
+      transport = channel.transport();
+    } else if (!failure.empty()) {
+      return std::unexpected(std::move(failure));
     }
   }
 }
 
 std::shared_ptr<grpc::Channel> RpcChannel::transport() const {
-  if (!endpoint_) return nullptr;
-  const std::lock_guard lock(endpoint_->mutex);
-  auto& channel = endpoint_->channel;
-  // After a failure the library pauses, longer each time, and fails all calls until then. A new
-  // channel tries at once.
-  if (!channel || channel->GetState(true) == GRPC_CHANNEL_TRANSIENT_FAILURE) {
-    channel = endpoint_->new_channel();
-    channel->GetState(true);
-  }
-  return channel;
+  return endpoint_ ? endpoint_->channel() : nullptr;
 }
 
 void RpcChannel::give_up(const std::shared_ptr<grpc::Channel>& broken) const {
-  const std::lock_guard lock(endpoint_->mutex);
-  if (endpoint_->channel == broken) ConnectingChannel::drop(std::move(endpoint_->channel));
+  endpoint_->give_up(broken);
 }
 
 }  // namespace korvel::proto

@@ -25,7 +25,6 @@ class RpcChannel {
   // Without a connection: every call fails.
   RpcChannel() = default;
 
-  // How long an attempt to connect may take, this one and later ones.
   using Bound = std::optional<std::chrono::milliseconds>;
 
   // Returns once the connection is up. The error is the transport's text, or "timeout" when `bound`
@@ -35,8 +34,7 @@ class RpcChannel {
 
   // Leaves connecting to the first call, which fails where connect() would. The error is about the
   // URL.
-  static std::expected<RpcChannel, std::string> open(const std::string& url,
-                                                     Bound bound = std::nullopt);
+  static std::expected<RpcChannel, std::string> open(const std::string& url);
 
   // For calls: what the next one runs on, nullptr without a connection, and what they report that
   // found it broken.
@@ -44,7 +42,7 @@ class RpcChannel {
   void give_up(const std::shared_ptr<grpc::Channel>& broken) const;
 
  private:
-  struct Endpoint;
+  class Endpoint;
   std::shared_ptr<Endpoint> endpoint_;
 };
 

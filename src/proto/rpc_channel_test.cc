@@ -34,7 +34,29 @@ TEST(RpcChannelTest, SaysWhyThereIsNoConnection) {
     EXPECT_NE(channel.error().find("127.1.1.1:80"), std::string::npos) << channel.error();
     EXPECT_NE(channel.error().find("Connection refused"), std::string::npos) << channel.error();
   }
-  EXPECT_EQ(RpcChannel::connect(SilentPeer().url(), 50ms).error(), "timeout");
+}
+
+// A node that hangs and goes on later must not keep the connections that nobody waits for any more.
+TEST(RpcChannelTest, AbandonedConnectionsAreClosed) {
+  struct HangingPeer : SilentPeer {
+    int accept_one() const { return accept(listener_, nullptr, nullptr); }
+  };
+  HangingPeer peer;
+  std::optional call = ModelServiceClient(*RpcChannel::open(peer.url())).get_model_info({});
+  const int connection = peer.accept_one();
+  char bytes[1000];
+  EXPECT_GT(recv(connection, bytes, sizeof(bytes), 0), 0);  // now only the peer is waited for
+  call.reset();
+  const std::string settings = frames::frame(frames::SETTINGS, 0, "");
+  send(connection, settings.data(), settings.size(), MSG_NOSIGNAL);
+  const timeval patience{.tv_sec = 20, .tv_usec = 0};
+  setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
+  ssize_t received;
+  do received = recv(connection, bytes, sizeof(bytes), 0);
+  while (received > 0);
+  EXPECT_TRUE(received == 0 || errno == ECONNRESET) << errno;
+  close(connection);
+  EXPECT_EQ(RpcChannel::connect(peer.url(), 50ms).error(), "timeout");
 }
 
 TEST(RpcChannelTest, ConnectsAgainForTheNextCall) {

@@ -1,5 +1,6 @@
 #include "proto/rpc_client.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <iterator>
 #include <mutex>
@@ -10,25 +11,32 @@
 #include <grpcpp/generic/generic_stub.h>
 
 #include "base/text.h"
+#include "base/thread.h"
 #include "proto/message_codec.h"
-#include "proto/rpc_client_queue.h"
 
 namespace korvel::proto {
 
 // gRPC's side of a call. The operations under way hold the state, which therefore outlives the
 // call's owner until they are done; there is at most one in each direction.
 class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
+  using Lock = std::unique_lock<std::mutex>;
+
  public:
-  struct Operation final : ClientOperation {
+  // Its address is the operation's tag in gRPC's queue.
+  struct Operation {
     void (RpcCallState::*done)(bool ok);
     std::shared_ptr<RpcCallState> state;
-
-    void on_done(bool ok) override {
-      const auto call = std::move(state);
-      call->await_start();
-      (call.get()->*done)(ok);
-    }
+    std::atomic<bool> is_filled = false;
   };
+  // gRPC orders the threads that start an operation and see its end, but sanitizers don't notice:
+  // for them there are `is_filled`, and the lock, under which owners start operations.
+  static void complete(void* tag, bool ok) {
+    auto& operation = *static_cast<Operation*>(tag);
+    static_cast<void>(operation.is_filled.load(std::memory_order_acquire));
+    const auto call = std::move(operation.state);
+    { const Lock started(call->mutex_); }
+    (call.get()->*operation.done)(ok);
+  }
 
   RpcCallState(const MessageLimits& limits, ResponseCount responses)
       : limits_(limits), responses_(responses) {}
@@ -47,15 +55,12 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
   RpcMetadata metadata();
 
  private:
-  using Lock = std::unique_lock<std::mutex>;
-
   void* begin(Operation& operation, void (RpcCallState::*done)(bool ok)) {
     operation.done = done;
     operation.state = shared_from_this();
-    return operation.tag();
+    operation.is_filled.store(true, std::memory_order_release);
+    return &operation;
   }
-  // The owner starts operations under the lock: one can be done before the call that starts it is.
-  void await_start() { const Lock lock(mutex_); }
   void read() { stream_->Read(&received_, begin(receiving_, &RpcCallState::on_message)); }
 
   void on_sent(bool ok);
@@ -67,6 +72,7 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
   std::optional<grpc::ByteBuffer> encoded(const google::protobuf::Message& request);
   // Gives the call up for a reason of this side's own, which outweighs the peer's answer.
   void fail(grpc::Status reason);
+  void end(grpc::Status status);  // under the lock
   std::unexpected<RpcError> error(grpc::Status status) {
     return std::unexpected(RpcError{std::move(status), metadata()});
   }
@@ -86,16 +92,36 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
   bool has_response_ = false;
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable received_some_;  // headers, a message or the end
+  std::condition_variable sent_;           // or ended
   // Guarded by `mutex_`.
   bool is_sending_ = false;
   bool has_headers_ = false;
   bool has_metadata_ = false;
   std::optional<grpc::ByteBuffer> message_;  // the next for the owner
-  std::optional<grpc::Status> end_;          // set once
+  std::optional<grpc::Status> end_;
 };
 
 namespace {
+
+// Where the operations of all calls are done: on one thread, which lasts as long as the process,
+// since a call that is let go of ends later than its owner. Fails only if the system has no room
+// for the thread.
+std::expected<grpc::CompletionQueue*, std::string> client_queue() {
+  static std::mutex mutex;
+  static auto* const queue = new grpc::CompletionQueue;
+  static base::Thread* thread;  // guarded by `mutex`
+  const std::lock_guard lock(mutex);
+  if (!thread) {
+    KORVEL_TRY(started, base::Thread::start("korvel-client", [] {
+                 void* tag;
+                 bool ok;
+                 while (queue->Next(&tag, &ok)) RpcCallState::complete(tag, ok);
+               }));
+    thread = new base::Thread(std::move(started));
+  }
+  return queue;
+}
 
 constexpr const char* CODE_NAMES[] = {
     "OK",        "CANCELLED",      "UNKNOWN",           "INVALID_ARGUMENT",   "DEADLINE_EXCEEDED",
@@ -164,9 +190,14 @@ std::optional<grpc::ByteBuffer> RpcCallState::encoded(const google::protobuf::Me
 void RpcCallState::fail(grpc::Status reason) {
   context_.TryCancel();
   const Lock lock(mutex_);
-  end_ = std::move(reason);
   message_.reset();
-  changed_.notify_all();
+  end(std::move(reason));
+}
+
+void RpcCallState::end(grpc::Status status) {
+  end_ = std::move(status);
+  received_some_.notify_all();
+  sent_.notify_all();
 }
 
 // Waits until the last one has gone out, so that no more than one is under way.
@@ -174,7 +205,7 @@ bool RpcCallState::send(const google::protobuf::Message& request) {
   const auto bytes = encoded(request);
   if (!bytes) return false;
   Lock lock(mutex_);
-  changed_.wait(lock, [this] { return !is_sending_ || end_; });
+  sent_.wait(lock, [this] { return !is_sending_ || end_; });
   if (end_) return false;
   is_sending_ = true;
   stream_->Write(*bytes, begin(sending_, &RpcCallState::on_sent));
@@ -183,7 +214,7 @@ bool RpcCallState::send(const google::protobuf::Message& request) {
 
 void RpcCallState::end_requests() {
   Lock lock(mutex_);
-  changed_.wait(lock, [this] { return !is_sending_ || end_; });
+  sent_.wait(lock, [this] { return !is_sending_ || end_; });
   if (end_) return;
   is_sending_ = true;
   stream_->WritesDone(begin(sending_, &RpcCallState::on_sent));
@@ -193,14 +224,14 @@ void RpcCallState::end_requests() {
 void RpcCallState::on_sent(bool) {
   const Lock lock(mutex_);
   is_sending_ = false;
-  changed_.notify_all();
+  sent_.notify_all();
 }
 
 void RpcCallState::on_headers(bool) {
   {
     const Lock lock(mutex_);
     has_headers_ = true;
-    changed_.notify_all();
+    received_some_.notify_all();
   }
   read();
 }
@@ -215,7 +246,7 @@ void RpcCallState::on_message(bool ok) {
     if (end_) return;
     message_.emplace();
     message_->Swap(&received_);
-    changed_.notify_all();
+    if (responses_ == ResponseCount::ANY) received_some_.notify_all();
   }
   // The owner of a stream goes on reading, and may have begun to.
   if (responses_ == ResponseCount::ONE) read();
@@ -231,25 +262,24 @@ void RpcCallState::on_answer(bool) {
   if (answer_.error_code() == grpc::StatusCode::UNAVAILABLE && answer_.error_details().empty())
     channel_.give_up(transport_);
   const Lock lock(mutex_);
-  if (!end_) end_ = std::move(answer_);
   has_metadata_ = true;
-  changed_.notify_all();
+  if (!end_) end(std::move(answer_));
 }
 
 bool RpcCallState::wait_for_headers(RpcCall::Deadline deadline) {
   Lock lock(mutex_);
-  return changed_.wait_until(lock, deadline, [this] { return has_headers_ || end_; });
+  return received_some_.wait_until(lock, deadline, [this] { return has_headers_ || end_; });
 }
 
 bool RpcCallState::wait_until(RpcCall::Deadline deadline) {
   Lock lock(mutex_);
-  return changed_.wait_until(
+  return received_some_.wait_until(
       lock, deadline, [this] { return end_ || (responses_ == ResponseCount::ANY && message_); });
 }
 
 RpcResult<void> RpcCallState::receive_only(google::protobuf::Message& response) {
   Lock lock(mutex_);
-  changed_.wait(lock, [this] { return end_.has_value(); });
+  received_some_.wait(lock, [this] { return end_.has_value(); });
   const auto message = std::exchange(message_, std::nullopt);
   const grpc::Status end = *end_;
   lock.unlock();
@@ -264,7 +294,7 @@ RpcResult<void> RpcCallState::receive_only(google::protobuf::Message& response) 
 
 RpcResult<bool> RpcCallState::receive_next(google::protobuf::Message& response) {
   Lock lock(mutex_);
-  changed_.wait(lock, [this] { return message_ || end_; });
+  received_some_.wait(lock, [this] { return message_ || end_; });
   if (!message_) {
     const grpc::Status status = *end_;
     lock.unlock();

@@ -166,7 +166,7 @@ class RpcClient {
     return Call(channel_, limits_, method, request...);
   }
 
- public:
+ private:
   RpcChannel channel_;
   MessageLimits limits_;
 };
