@@ -1,7 +1,7 @@
 // Searches an index without reading most of its vectors: the leaves nearest to the query are ranked
-// by their one-bit codes, the head of that ranking by the eight-bit codes, and only the best of
-// those are scored exactly. Leaves and vectors come from the caller, which reads them from storage
-// or from memory.
+// by their one-bit codes, the head of that ranking by the eight-bit codes, and of the best of those
+// only the vectors are read and scored exactly that can still be among the k best by their codes.
+// Leaves and vectors come from the caller, which reads them from storage or from memory.
 //
 // Threads: a prober is immutable; any number of searches may share it, each with its own loaders.
 #pragma once
@@ -41,7 +41,7 @@ struct IvfProbeResult {
   uint64_t leaves_probed = 0;
   uint64_t candidates = 0;
   uint64_t i8_rescored = 0;
-  uint64_t exact_rescored = 0;  // vectors read: those that their codes don't rule out
+  uint64_t exact_rescored = 0;  // vectors read; fewer than the window where codes rule some out
 };
 
 class IvfProber {
