@@ -27,7 +27,7 @@ admin::v1::ClusterStatsResponse cluster_report(admin::v1::ServerStatsResponse ow
   const auto deadline = std::chrono::steady_clock::now() + bound;
   std::vector<std::optional<ServerStatsStream>> streams;
   for (const PeerTarget& peer : peers) {
-    auto channel = RpcChannel::open(peer_url(peer.address));
+    auto channel = RpcChannel::open(peer_url(peer.address), bound);
     streams.emplace_back();
     if (channel) streams.back() = AdminServiceClient(std::move(*channel)).server_stats({});
   }

@@ -17,6 +17,7 @@
 #include <grpcpp/security/credentials.h>
 
 #include "base/result.h"
+#include "proto/rpc_client_queue.h"
 
 namespace korvel::proto {
 namespace {
@@ -78,20 +79,42 @@ std::string connect_failure(const std::shared_ptr<grpc::Channel>& channel) {
   return status.error_code() == grpc::StatusCode::UNAVAILABLE ? status.error_message() : "";
 }
 
-// The library closes no connection that comes up after its channel has gone, which happens when a
-// hanging peer goes on. One that may hold no memory it closes at once.
+// Lets go of a channel once it isn't connecting any more: the library never closes a connection
+// that comes up after its channel has gone.
+class ConnectingChannel final : ClientOperation {
+ public:
+  static void drop(std::shared_ptr<grpc::Channel> channel) {
+    if (channel->GetState(false) != GRPC_CHANNEL_CONNECTING) return;
+    if (const auto queue = client_queue()) {
+      auto* const kept = new ConnectingChannel;
+      kept->channel_ = channel;
+      channel->NotifyOnStateChange(GRPC_CHANNEL_CONNECTING, gpr_inf_future(GPR_CLOCK_MONOTONIC),
+                                   *queue, kept->tag());
+    }
+  }
+
+ private:
+  void on_done(bool) override { delete this; }
+
+  std::shared_ptr<grpc::Channel> channel_;
+};
+
+// A channel and what its connection may hold.
 struct Connection {
   grpc::ResourceQuota quota;
   std::shared_ptr<grpc::Channel> channel;
 
-  ~Connection() { quota.Resize(0); }
+  ~Connection() {
+    quota.Resize(0);  // closes a connection at once whose peer hangs, and all that still come up
+    ConnectingChannel::drop(std::move(channel));
+  }
 };
 
 }  // namespace
 
 class RpcChannel::Endpoint {
  public:
-  explicit Endpoint(const Authority& authority);
+  Endpoint(const Authority& authority, Bound bound);
 
   std::shared_ptr<grpc::Channel> channel();
   void give_up(const std::shared_ptr<grpc::Channel>& broken);
@@ -105,7 +128,7 @@ class RpcChannel::Endpoint {
   std::shared_ptr<grpc::Channel> channel_;  // guarded by `mutex_`
 };
 
-RpcChannel::Endpoint::Endpoint(const Authority& authority)
+RpcChannel::Endpoint::Endpoint(const Authority& authority, Bound bound)
     : target_("dns:///" + authority.text + (authority.has_port ? "" : ":80")) {
   arguments_.SetString(GRPC_ARG_DEFAULT_AUTHORITY, authority.text);
   arguments_.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
@@ -115,8 +138,11 @@ RpcChannel::Endpoint::Endpoint(const Authority& authority)
   arguments_.SetInt(GRPC_ARG_CLIENT_IDLE_TIMEOUT_MS, std::numeric_limits<int>::max());
   arguments_.SetInt(GRPC_COMPRESSION_CHANNEL_ENABLED_ALGORITHMS_BITSET, 1 << GRPC_COMPRESS_NONE);
   arguments_.SetMaxReceiveMessageSize(-1);  // calls have their own limit
-  // An attempt to connect lasts for as long as somebody waits for it.
-  arguments_.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, std::numeric_limits<int>::max());
+  // The time an attempt has, though never less than a second. Where nobody answers, the library
+  // holds the socket for as long, even if nobody waits for it any more.
+  const int64_t most = std::numeric_limits<int>::max();
+  arguments_.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS,
+                    static_cast<int>(std::min<int64_t>(bound ? bound->count() : most, most)));
 }
 
 std::shared_ptr<grpc::Channel> RpcChannel::Endpoint::new_channel() const {
@@ -149,10 +175,10 @@ std::string peer_url(const std::string& address) {
   return address.find("://") == std::string::npos ? "http://" + address : address;
 }
 
-std::expected<RpcChannel, std::string> RpcChannel::open(const std::string& url) {
+std::expected<RpcChannel, std::string> RpcChannel::open(const std::string& url, Bound bound) {
   KORVEL_TRY(authority, authority_of(url));
   RpcChannel channel;
-  channel.endpoint_ = std::make_shared<Endpoint>(authority);
+  channel.endpoint_ = std::make_shared<Endpoint>(authority, bound);
   return channel;
 }
 
@@ -161,7 +187,7 @@ std::expected<RpcChannel, std::string> RpcChannel::connect(const std::string& ur
       bound ? gpr_time_add(gpr_now(GPR_CLOCK_MONOTONIC),
                            gpr_time_from_millis(bound->count(), GPR_TIMESPAN))
             : gpr_inf_future(GPR_CLOCK_MONOTONIC);
-  KORVEL_TRY(channel, open(url));
+  KORVEL_TRY(channel, open(url, bound));
   auto transport = channel.transport();
   bool is_second_try = false;
   while (true) {

@@ -25,6 +25,7 @@ class RpcChannel {
   // Without a connection: every call fails.
   RpcChannel() = default;
 
+  // How long an attempt to connect may take.
   using Bound = std::optional<std::chrono::milliseconds>;
 
   // Returns once the connection is up. The error is the transport's text, or "timeout" when `bound`
@@ -34,7 +35,8 @@ class RpcChannel {
 
   // Leaves connecting to the first call, which fails where connect() would. The error is about the
   // URL.
-  static std::expected<RpcChannel, std::string> open(const std::string& url);
+  static std::expected<RpcChannel, std::string> open(const std::string& url,
+                                                     Bound bound = std::nullopt);
 
   // For calls: what the next one runs on, nullptr without a connection, and what they report that
   // found it broken.

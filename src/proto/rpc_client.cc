@@ -1,6 +1,5 @@
 #include "proto/rpc_client.h"
 
-#include <atomic>
 #include <condition_variable>
 #include <iterator>
 #include <mutex>
@@ -11,8 +10,8 @@
 #include <grpcpp/generic/generic_stub.h>
 
 #include "base/text.h"
-#include "base/thread.h"
 #include "proto/message_codec.h"
+#include "proto/rpc_client_queue.h"
 
 namespace korvel::proto {
 
@@ -22,21 +21,17 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
   using Lock = std::unique_lock<std::mutex>;
 
  public:
-  // Its address is the operation's tag in gRPC's queue.
-  struct Operation {
+  struct Operation final : ClientOperation {
     void (RpcCallState::*done)(bool ok);
     std::shared_ptr<RpcCallState> state;
-    std::atomic<bool> is_filled = false;
+
+    void on_done(bool ok) override {
+      const auto call = std::move(state);
+      // The owner starts operations under the lock, for the sake of sanitizers as well.
+      { const Lock started(call->mutex_); }
+      (call.get()->*done)(ok);
+    }
   };
-  // gRPC orders the threads that start an operation and see its end, but sanitizers don't notice:
-  // for them there are `is_filled`, and the lock, under which owners start operations.
-  static void complete(void* tag, bool ok) {
-    auto& operation = *static_cast<Operation*>(tag);
-    static_cast<void>(operation.is_filled.load(std::memory_order_acquire));
-    const auto call = std::move(operation.state);
-    { const Lock started(call->mutex_); }
-    (call.get()->*operation.done)(ok);
-  }
 
   RpcCallState(const MessageLimits& limits, ResponseCount responses)
       : limits_(limits), responses_(responses) {}
@@ -58,8 +53,7 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
   void* begin(Operation& operation, void (RpcCallState::*done)(bool ok)) {
     operation.done = done;
     operation.state = shared_from_this();
-    operation.is_filled.store(true, std::memory_order_release);
-    return &operation;
+    return operation.tag();
   }
   void read() { stream_->Read(&received_, begin(receiving_, &RpcCallState::on_message)); }
 
@@ -103,25 +97,6 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
 };
 
 namespace {
-
-// Where the operations of all calls are done: on one thread, which lasts as long as the process,
-// since a call that is let go of ends later than its owner. Fails only if the system has no room
-// for the thread.
-std::expected<grpc::CompletionQueue*, std::string> client_queue() {
-  static std::mutex mutex;
-  static auto* const queue = new grpc::CompletionQueue;
-  static base::Thread* thread;  // guarded by `mutex`
-  const std::lock_guard lock(mutex);
-  if (!thread) {
-    KORVEL_TRY(started, base::Thread::start("korvel-client", [] {
-                 void* tag;
-                 bool ok;
-                 while (queue->Next(&tag, &ok)) RpcCallState::complete(tag, ok);
-               }));
-    thread = new base::Thread(std::move(started));
-  }
-  return queue;
-}
 
 constexpr const char* CODE_NAMES[] = {
     "OK",        "CANCELLED",      "UNKNOWN",           "INVALID_ARGUMENT",   "DEADLINE_EXCEEDED",
