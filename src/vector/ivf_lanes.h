@@ -1,5 +1,5 @@
-// Operations that the loops of a search need beside those of
-// vector/simd_lanes.h, and that compilers don't find by themselves.
+// Operations that the loops of a search need beside those of vector/simd_lanes.h, and that
+// compilers don't find by themselves.
 #pragma once
 
 #include <cstddef>
@@ -11,11 +11,6 @@
 namespace korvel::vector {
 
 namespace baseline {
-
-// The sum of all lanes. Each goes through as many additions as halving takes.
-inline float total_of(Lanes::Floats values) {
-  return (values[0] + values[2]) + (values[1] + values[3]);
-}
 
 // As many eight-bit numbers as there are lanes.
 inline Lanes::Floats load_codes(const int8_t* from) {
@@ -42,12 +37,6 @@ inline Bytes look_up(const uint8_t* tables, Bytes places) {
 #pragma GCC target("avx2,fma")
 namespace avx2 {
 
-inline float total_of(Lanes::Floats values) {
-  const __m128 half = _mm_add_ps(_mm256_castps256_ps128(values), _mm256_extractf128_ps(values, 1));
-  const __m128 quarter = _mm_add_ps(half, _mm_movehl_ps(half, half));
-  return _mm_cvtss_f32(_mm_add_ss(quarter, _mm_movehdup_ps(quarter)));
-}
-
 inline Lanes::Floats load_codes(const int8_t* from) {
   return _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(_mm_loadu_si64(from)));
 }
@@ -65,11 +54,6 @@ inline Bytes look_up(const uint8_t* tables, Bytes places) {
 #pragma GCC push_options
 #pragma GCC target("avx2,fma,avx512f,avx512bw,avx512dq,avx512vl")
 namespace avx512 {
-
-inline float total_of(Lanes::Floats values) {
-  return avx2::total_of(_mm256_add_ps(_mm512_maskz_extractf32x8_ps(0xFF, values, 0),
-                                      _mm512_maskz_extractf32x8_ps(0xFF, values, 1)));
-}
 
 // g++ 12 takes the plain intrinsics for uses of uninitialised memory.
 inline Lanes::Floats load_codes(const int8_t* from) {

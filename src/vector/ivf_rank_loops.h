@@ -35,8 +35,8 @@ void compare_with_centroid(const float* query, const float* centroid, size_t dim
   Lanes::store(lanes, low + high);
   terms.query_dot_centroid = 0;
   for (const double lane : lanes) terms.query_dot_centroid += lane;
-  terms.residual_square = total_of(squares);
-  terms.residual_total = total_of(total);
+  terms.residual_square = Lanes::sum(squares);
+  terms.residual_total = Lanes::sum(total);
   for (; i < dim; ++i) {
     const float difference = query[i] - centroid[i];
     residual[i] = difference;
@@ -56,7 +56,7 @@ float subtract_rotated(const float* query, const float* centroid, size_t padded_
     Lanes::store(residual + i, a - b);
     total += size_of(a) + size_of(b) + 2.0F * size_of(a - b);
   }
-  return total_of(total);
+  return Lanes::sum(total);
 }
 
 struct Margin {
@@ -107,7 +107,7 @@ float rank_codes(const RabitqCodes::Factors* factors, size_t blocks, const float
       rank_lanes(factors[block], first, Lanes::load(sums + at), terms, ranks + at, margin);
     }
   }
-  return largest_of(margin.largest) + total_of(margin.check);
+  return largest_of(margin.largest) + Lanes::sum(margin.check);
 }
 
 // The least and the largest value.
@@ -192,7 +192,7 @@ float code_product(const float* values, const int8_t* codes, size_t dim) {
   }
   float rest = 0;
   for (; i < dim; ++i) rest += static_cast<float>(codes[i]) * values[i];
-  return total_of((sums[0] + sums[1]) + (sums[2] + sums[3])) + rest;
+  return Lanes::sum((sums[0] + sums[1]) + (sums[2] + sums[3])) + rest;
 }
 
 // The same for many codes. `ahead` counts all pointers in `codes`, also those behind `count`: codes
