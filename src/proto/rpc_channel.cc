@@ -200,8 +200,9 @@ std::expected<RpcChannel, std::string> RpcChannel::connect(const std::string& ur
       continue;
     }
     std::string failure = connect_failure(transport);
-    // The library takes locks before it reads connect()'s errno, and the first queue for a lock in
-    // a process sets it to this. No connection fails for this reason.
+    // The library takes a lock before it reads what connect() left in errno. The first time in a
+    // process that threads queue for one of its locks, errno becomes this, which connect() never
+    // says.
     if (failure.ends_with(": No such file or directory") && !std::exchange(is_second_try, true)) {
       transport = channel.transport();
     } else if (!failure.empty()) {

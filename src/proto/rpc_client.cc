@@ -27,7 +27,8 @@ class RpcCallState : public std::enable_shared_from_this<RpcCallState> {
 
     void on_done(bool ok) override {
       const auto call = std::move(state);
-      // The owner starts operations under the lock, for the sake of sanitizers as well.
+      // Owners start operations under the lock. gRPC orders the threads anyway, but sanitizers
+      // don't notice.
       { const Lock started(call->mutex_); }
       (call.get()->*done)(ok);
     }
