@@ -2,18 +2,18 @@
 // fast a stream of large messages goes. Clients and server share the process and its processors, so
 // the figures tell the cost of both sides; the methods themselves do nothing.
 #include <atomic>
-#include <chrono>
 #include <memory>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include <benchmark/benchmark.h>
-#include <grpcpp/create_channel.h>
+#include <grpcpp/channel.h>
 #include <grpcpp/generic/generic_stub.h>
 #include <malloc.h>
 
 #include "proto/message_codec.h"
+#include "proto/rpc_channel.h"
 #include "proto/rpc_server.h"
 
 namespace korvel::proto {
@@ -58,14 +58,9 @@ class EchoService final : public DataService {
 };
 
 std::shared_ptr<grpc::Channel> connect(const RpcServer& server) {
-  grpc::ChannelArguments arguments;
-  arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
-  arguments.SetMaxReceiveMessageSize(-1);
-  auto channel = grpc::CreateCustomChannel("127.0.0.1:" + std::to_string(server.port()),
-                                           grpc::InsecureChannelCredentials(), arguments);
-  // The library's first attempt in a process can fail for no reason.
-  channel->WaitForConnected(std::chrono::system_clock::now() + std::chrono::seconds(10));
-  return channel;
+  const auto channel = RpcChannel::connect("http://127.0.0.1:" + std::to_string(server.port()));
+  if (!channel) std::abort();
+  return channel->transport();
 }
 
 std::unique_ptr<RpcServer> start_server() {

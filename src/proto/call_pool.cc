@@ -2,18 +2,16 @@
 
 #include <utility>
 
+#include "base/result.h"
+
 namespace korvel::proto {
 
 std::expected<std::unique_ptr<CallPool>, std::string> CallPool::start(
     const char* name, size_t threads_max, std::chrono::milliseconds idle_time) {
   std::unique_ptr<CallPool> pool(new CallPool(name, threads_max, idle_time));
-  std::unique_lock lock(pool->mutex_);
+  const std::lock_guard lock(pool->mutex_);
   // This thread stays: with it, a system that refuses further threads delays tasks but loses none.
-  if (auto started = pool->start_worker(); !started) {
-    lock.unlock();
-    return std::unexpected(std::move(started).error());
-  }
-  lock.unlock();
+  KORVEL_TRY_VOID(pool->start_worker());
   return pool;
 }
 

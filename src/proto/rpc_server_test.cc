@@ -283,7 +283,7 @@ std::shared_ptr<grpc::Channel> connect(const std::string& address,
                                        grpc::ChannelArguments arguments = {}) {
   arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
   auto channel = grpc::CreateCustomChannel(address, grpc::InsecureChannelCredentials(), arguments);
-  // The library's first attempt in a process can fail for no reason.
+  // The first attempt in a process can fail (RpcChannel::connect() says why): wait for the next.
   channel->WaitForConnected(std::chrono::system_clock::now() + std::chrono::seconds(10));
   return channel;
 }
