@@ -287,6 +287,11 @@ bool ColumnFamily::has_room() const {
          (hard == 0 || pending_compaction_bytes_.load(std::memory_order_relaxed) < hard);
 }
 
+bool ColumnFamily::is_overfull() const {
+  return is_rotation_overdue_.load(std::memory_order_relaxed) &&
+         state()->active->approx_bytes() / OVERFULL_MAX >= config_.write_buffer_size;
+}
+
 std::chrono::microseconds write_pause(uint64_t debt, uint64_t soft, uint64_t hard) {
   if (soft == 0 || debt <= soft) return {};
   if (hard <= soft) return std::chrono::microseconds(100);
@@ -297,9 +302,10 @@ std::chrono::microseconds write_pause(uint64_t debt, uint64_t soft, uint64_t har
 Status ColumnFamily::wait_for_room() {
   KORVEL_TRY_VOID(shared_->latch->check());
   // Too many open files, say: all that is written stays in memory until there are fewer.
-  if (is_rotation_overdue_.load(std::memory_order_relaxed) &&
-      state()->active->approx_bytes() / OVERFULL_MAX >= config_.write_buffer_size) [[unlikely]] {
-    KORVEL_TRY_VOID(rotate_memtable(true));
+  if (is_overfull()) [[unlikely]] {
+    const std::lock_guard rotation(rotation_mutex_);
+    // Another writer may have rotated it meanwhile, and the new one is not worth a log yet.
+    if (is_overfull()) KORVEL_TRY_VOID(replace_memtable());
   }
   const auto pause =
       write_pause(pending_compaction_bytes_.load(std::memory_order_relaxed),
@@ -380,10 +386,13 @@ Status ColumnFamily::rotate_memtable(bool force) noexcept {
   } else if (!rotation.try_lock()) {
     return {};
   }
+  if (!force && active_->approx_bytes() < config_.write_buffer_size) return {};
+  return replace_memtable();
+}
+
+Status ColumnFamily::replace_memtable() noexcept {
   // Only rotations and close() change these, so they hold still here.
   if (wal_ == nullptr || active_->empty()) return {};
-  if (!force && active_->approx_bytes() < config_.write_buffer_size) return {};
-
   auto created = create_log(wal_number_ + 1);
   is_rotation_overdue_.store(!created, std::memory_order_relaxed);
   KORVEL_TRY(log, std::move(created));

@@ -234,6 +234,10 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   Result<TableRef> write_table(const MemTable& memtable, uint64_t table_id) const;
 
   bool has_room() const;
+  // Whether the memtable has grown far beyond its size, as no new log could be created.
+  bool is_overfull() const;
+  // The rotation itself, whatever the memtable's size. The caller holds rotation_mutex_.
+  Status replace_memtable() noexcept;
   class GateEntry;  // a writer's stay inside
   void enter_gate();
   void leave_gate();

@@ -1,5 +1,6 @@
 #include "peladb/column_family.h"
 
+#include <barrier>
 #include <filesystem>
 #include <thread>
 
@@ -258,8 +259,18 @@ TEST_F(ColumnFamilyTest, RefusesWritersOnceAMemtableThatCannotBeRotatedIsFarTooL
   EXPECT_GE(writes, 4'000 / 68);
   EXPECT_LE(writes, 4'000 / 68 + 1);
 
+  // One of those who wait rotates it, and none of them a memtable that the others have just begun.
   fs::remove(path("wal-1.log"));
-  EXPECT_TRUE(family->wait_for_room());
+  std::barrier together(8);
+  std::vector<std::thread> writers;
+  for (uint64_t i = 1; i <= 8; ++i) {
+    writers.emplace_back([&, i] {
+      together.arrive_and_wait();
+      EXPECT_TRUE(family->wait_for_room());
+      put(*family, "b", writes + i, "two");
+    });
+  }
+  for (std::thread& writer : writers) writer.join();
   EXPECT_EQ(shared_->flush_queue.pending(), 1U);
   EXPECT_EQ(get(*family, "a", writes), "one");
 }
