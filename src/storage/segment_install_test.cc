@@ -222,6 +222,31 @@ TEST_F(SegmentInstall, IsSeenByEveryThreadAtOnce) {
   for (std::thread& writer : writers) writer.join();
 }
 
+// A reader that loads the segment meanwhile must not leave an older state of it in the cache.
+TEST_F(SegmentInstall, LeavesNothingOutdatedInTheCache) {
+  ASSERT_TRUE(materialize(sample_.base));
+  std::atomic<bool> stop = false;
+  std::vector<std::thread> others;
+  for (const char* key : {"a", "b", "c"}) {
+    others.emplace_back([this, &stop, key] {
+      while (!stop) EXPECT_TRUE(db_->write(db_->cf().w_tail, key, "x"));
+    });
+  }
+  others.emplace_back([&] {
+    while (!stop) EXPECT_TRUE(SegmentReader::open(*db_, segment_));
+  });
+  for (int i = 0; i < 30; ++i) {
+    EXPECT_TRUE(db_->remove(db_->cf().m_meta, keys::base_descriptor_key(segment_)));
+    EXPECT_TRUE(db_->remove(db_->cf().s_pass, keys::presence_filter_key(segment_)));
+    db_->evict_segment(segment_);
+    EXPECT_FALSE(open_reader(*db_, segment_)->base().term_filter);
+    EXPECT_TRUE(materialize(sample_.base));
+    EXPECT_TRUE(open_reader(*db_, segment_)->base().term_filter);
+  }
+  stop = true;
+  for (std::thread& other : others) other.join();
+}
+
 TEST_F(SegmentInstall, ConcurrentInstallationsLeaveOneCompleteSegment) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {

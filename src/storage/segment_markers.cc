@@ -11,16 +11,6 @@ namespace korvel::storage::writer {
 
 constexpr std::string_view TEXT_ELIDED = "\x01";
 
-namespace {
-
-// Others still read the old marker, and would cache it, until the change is visible to them.
-void forget_marker(StorageDb& db, const SegmentRef& segment) {
-  db.await_visible_commits();
-  db.evict_segment(segment);
-}
-
-}  // namespace
-
 Result<std::optional<BaseDescriptor>> read_base_descriptor(const StorageDb& db,
                                                            const SegmentRef& segment) {
   KORVEL_TRY(value, db.read(db.cf().m_meta, keys::base_descriptor_key(segment)));
@@ -36,13 +26,13 @@ Status write_base_descriptor(StorageDb& db, const SegmentRef& segment,
 
 Status write_text_elided_marker(StorageDb& db, const SegmentRef& segment) {
   KORVEL_TRY_VOID(db.write(db.cf().m_meta, keys::text_elided_key(segment), TEXT_ELIDED));
-  forget_marker(db, segment);
+  db.evict_segment(segment);
   return {};
 }
 
 Status remove_text_elided_marker(StorageDb& db, const SegmentRef& segment) {
   KORVEL_TRY_VOID(db.remove(db.cf().m_meta, keys::text_elided_key(segment)));
-  forget_marker(db, segment);
+  db.evict_segment(segment);
   return {};
 }
 

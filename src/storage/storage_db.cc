@@ -152,6 +152,8 @@ void StorageDb::await_visible_commits() const {
 }
 
 void StorageDb::evict_segment(const SegmentRef& segment) {
+  // Until then others still read the old state, and would cache it again.
+  await_visible_commits();
   base_cache_.evict(segment);
   lane_cache_.evict(segment);
 }

@@ -88,7 +88,8 @@ class StorageDb {
 
   SegmentBaseCache& base_cache() { return base_cache_; }
   LaneCache& lane_cache() { return lane_cache_; }
-  // For whoever removes a segment, or installs one where another may have been.
+  // For whoever has removed a segment, installed one where another may have been, or changed a
+  // marker that is cached. Readers opened afterwards see what the calling thread has committed.
   void evict_segment(const SegmentRef& segment);
 
   // Rewrites the tail's journal without the documents that a seal has moved into a segment.
