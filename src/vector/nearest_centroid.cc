@@ -40,6 +40,19 @@ double squared_distance(std::span<const float> a, std::span<const float> b) {
   return sum;
 }
 
+// The place of the least distance, the first of those equally near.
+uint32_t place_of_least(std::span<const double> distances) {
+  uint32_t place = 0;
+  double least = std::numeric_limits<double>::infinity();
+  for (uint32_t i = 0; i < distances.size(); ++i) {
+    if (distances[i] < least) {
+      least = distances[i];
+      place = i;
+    }
+  }
+  return place;
+}
+
 }  // namespace
 
 // What one search reuses from point to point.
@@ -124,30 +137,16 @@ uint32_t NearestCentroid::settle(std::span<const float> point, std::span<const f
   if (found == 1) return close[0];
   if (found > MAX_CLOSE) return find_exactly(point, scratch);
 
-  uint32_t nearest = 0;
-  double best = std::numeric_limits<double>::infinity();
-  for (const uint32_t centroid : std::span(close).first(found)) {
-    const double distance = squared_distance(centroids_.subspan(centroid * dim_, dim_), point);
-    if (distance < best) {
-      best = distance;
-      nearest = centroid;
-    }
-  }
-  return nearest;
+  std::array<double, MAX_CLOSE> distances;
+  for (size_t i = 0; i < found; ++i)
+    distances[i] = squared_distance(centroids_.subspan(close[i] * dim_, dim_), point);
+  return close[place_of_least(std::span(distances).first(found))];
 }
 
 uint32_t NearestCentroid::find_exactly(std::span<const float> point, Scratch& scratch) const {
   scratch.distances.resize(count_);
   squared_distances(point, centroids_, scratch.distances);
-  uint32_t nearest = 0;
-  double best = std::numeric_limits<double>::infinity();
-  for (uint32_t centroid = 0; centroid < count_; ++centroid) {
-    if (scratch.distances[centroid] < best) {
-      best = scratch.distances[centroid];
-      nearest = centroid;
-    }
-  }
-  return nearest;
+  return place_of_least(scratch.distances);
 }
 
 }  // namespace korvel::vector
