@@ -45,10 +45,10 @@ bool are_safe(double squares) { return squares >= LEAST_SQUARES && squares <= MO
 
 // Bounds for at most CHUNK vectors.
 //
-// The share of a component goes through at most dim / 4 + 18 roundings on its way into a sum, each
-// off by at most u = 2⁻²⁴: at least four sums run side by side in each vector, up to 15 components
+// The share of a component goes through at most dim / 4 + 10 roundings on its way into a sum, each
+// off by at most u = 2⁻²⁴: at least four sums run side by side in each vector, up to 7 components
 // are left over, and the rest are those of its product and of adding the sums up. The sum is
-// therefore off by at most e / (1 - e) of its terms' sizes, `error_` being e, and 14 u are left for
+// therefore off by at most e / (1 - e) of its terms' sizes, `error_` being e, and 22 u are left for
 // rounding the bounds. Since e <= 0.01, a little more than e for each sum will do. The exact scores
 // are rounded too, in 64 bits, which is nothing beside that.
 class Bounder {

@@ -1,5 +1,5 @@
 // Narrows many vectors down to those that may be the best for a query, without their exact scores:
-// sums in 32 bits take a third of the time, and their error has a proven bound. Who wants the best
+// sums in 32 bits take half the time, and their error has a proven bound. Who wants the best
 // works out the exact scores of what is left.
 //
 // A function without state; any thread may call it.

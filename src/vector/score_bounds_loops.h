@@ -1,6 +1,6 @@
 // The loops behind vector/score_bounds.h. Sums run in 32 bits, in any order.
 
-using Floats = Lanes::Floats;
+using Floats = ReadingLanes::Floats;
 
 // Adds up ROWS rows side by side. `add(value, component of the query, sums)` adds to the SUMS sums
 // of a row.
@@ -12,19 +12,19 @@ void add_up_together(const float* query, const float* rows, size_t dim, float* c
   Floats sums[ROWS][SUMS] = {};
   float rests[ROWS][SUMS] = {};
   size_t i = 0;
-  for (; i + Lanes::FLOATS <= dim; i += Lanes::FLOATS) {
-    const Floats asked = Lanes::load(query + i);
+  for (; i + ReadingLanes::FLOATS <= dim; i += ReadingLanes::FLOATS) {
+    const Floats asked = ReadingLanes::load(query + i);
 #pragma GCC unroll 4
     for (size_t row = 0; row < ROWS; ++row) {
-      __builtin_prefetch(next_values + i * ROWS + row * Lanes::FLOATS);
-      add(Lanes::load(values + row * dim + i), asked, sums[row]);
+      __builtin_prefetch(next_values + i * ROWS + row * ReadingLanes::FLOATS);
+      add(ReadingLanes::load(values + row * dim + i), asked, sums[row]);
     }
   }
   for (; i < dim; ++i)
     for (size_t row = 0; row < ROWS; ++row) add(values[row * dim + i], query[i], rests[row]);
   for (size_t row = 0; row < ROWS; ++row)
     for (size_t sum = 0; sum < SUMS; ++sum)
-      to[sum][first + row] = Lanes::sum(sums[row][sum]) + rests[row][sum];
+      to[sum][first + row] = ReadingLanes::sum(sums[row][sum]) + rests[row][sum];
 }
 
 template <size_t SUMS, typename Add>

@@ -34,8 +34,7 @@ struct Level {
   SimdLevel simd;
   size_t lanes;  // each has a sum of its own
 };
-constexpr Level LEVELS[] = {
-    {SimdLevel::Baseline, 4}, {SimdLevel::Avx2, 8}, {SimdLevel::Avx512, 16}};
+constexpr Level LEVELS[] = {{SimdLevel::Baseline, 4}, {SimdLevel::Avx2, 8}, {SimdLevel::Avx512, 8}};
 
 TEST(Shortlist, HasTheBestWhenSumsSayOtherwise) {
   for (const auto& [simd, lanes] : LEVELS) {

@@ -62,6 +62,9 @@ struct Lanes {
   }
 };
 
+// For loops that do little more than read vectors from wherever they lie.
+using ReadingLanes = Lanes;
+
 }  // namespace baseline
 
 #ifdef __x86_64__
@@ -116,6 +119,8 @@ struct Lanes {
     return static_cast<uint32_t>(_mm256_movemask_ps(_mm256_cmp_ps(a, b, _CMP_GE_OQ)));
   }
 };
+
+using ReadingLanes = Lanes;
 
 }  // namespace avx2
 #pragma GCC pop_options
@@ -176,6 +181,9 @@ struct Lanes {
                                 _mm_loadu_ps(row + 4 * stride), 1);
   }
 };
+
+// Registers as wide as a cache line nearly always read from two, which takes twice the time.
+using ReadingLanes = avx2::Lanes;
 
 }  // namespace avx512
 #pragma GCC pop_options
