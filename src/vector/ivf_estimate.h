@@ -1,5 +1,6 @@
-// What a compressed code tells of a vector's score. Both codes estimate the inner product of query
-// and vector, and the step from there to the metric's score is the same.
+// What a compressed code tells of a vector's score, by which a search ranks its candidates. Both
+// codes estimate the inner product of query and vector, and the step from there to the metric's
+// score is the same.
 //
 // Functions without state; any thread may call them.
 #pragma once

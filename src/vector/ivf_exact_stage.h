@@ -1,4 +1,5 @@
-// The last stage of a search: reads the vectors that its codes leave a chance and scores them.
+// The last step of a search: reads the vectors that their codes leave a chance, scores them exactly
+// and keeps the k best.
 //
 // Threads: one at a time; lives no longer than what it was made from.
 #pragma once

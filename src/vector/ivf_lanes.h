@@ -1,5 +1,5 @@
-// Operations that the loops of a search need beside those of vector/simd_lanes.h, and that
-// compilers don't find by themselves.
+// Operations that the loops of a search (ivf_rank_loops.h, rabitq_scan_loops.h) need beside those
+// of simd_lanes.h, and that compilers don't find by themselves.
 #pragma once
 
 #include <cstddef>
@@ -9,6 +9,9 @@
 #include "vector/simd_lanes.h"
 
 namespace korvel::vector {
+
+// How far a 32-bit operation may be off, in proportion to its result.
+constexpr float ROUNDING = 0x1p-24F;
 
 namespace baseline {
 

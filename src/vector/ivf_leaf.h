@@ -1,6 +1,6 @@
 // The vectors that the index assigned to one leaf, each with two compressed codes of its residual,
 // the difference to the leaf's centroid: one bit and eight bits a dimension. The codes of all
-// entries lie end to end.
+// entries lie end to end. A search loads the leaves nearest to its query whole.
 //
 // Plain values; any number of threads may read them.
 #pragma once

@@ -1,7 +1,15 @@
-// Searches an index without reading most of its vectors: the leaves nearest to the query are ranked
-// by their one-bit codes, the head of that ranking by the eight-bit codes, and of the best of those
-// only the vectors are read and scored exactly that can still be among the k best by their codes.
-// Leaves and vectors come from the caller, which reads them from storage or from memory.
+// Searches an index without reading most of its vectors. Leaves and vectors come from the caller,
+// which reads them from storage or from memory. A search takes these steps:
+//
+//   1. CentroidModel names the leaves nearest to the query; they are loaded (ivf_leaf.h).
+//   2. All their vectors are ranked by their one-bit codes (rabitq_code.h).
+//   3. The head of that ranking is ranked again by the eight-bit codes (i8_code.h).
+//   4. Of the best of those, the vectors that can still be among the k best are read and scored
+//      exactly (ivf_exact_stage.h).
+//
+// LeafQuery (ivf_query.h) gives the estimates that define both rankings, one candidate at a time.
+// Nearly every search gets the outcome of steps 2 and 3 from shortlist() (ivf_shortlist.h), many
+// times faster; the others, and those that skip step 3, rank candidate by candidate.
 //
 // Threads: a prober is immutable; any number of searches may share it, each with its own loaders.
 #pragma once

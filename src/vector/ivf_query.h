@@ -1,4 +1,5 @@
-// What a search needs to know of the leaves that it visits.
+// What a search needs to know of the leaves that it visits, and the estimates that define how it
+// ranks their vectors. The fast way to the same ranking is in ivf_shortlist.h.
 #pragma once
 
 #include <cstdint>

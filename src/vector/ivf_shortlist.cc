@@ -13,9 +13,6 @@
 namespace korvel::vector {
 namespace {
 
-// How far a 32-bit operation may be off, in proportion to its result.
-constexpr float ROUNDING = 0x1p-24F;
-
 // More than all operations together that make a rank of a sum.
 constexpr float RANK_ROUNDING = 16 * ROUNDING;
 
@@ -24,8 +21,6 @@ constexpr float LEAST_UNCERTAINTY = 1e-36F;
 
 // Arrays end with a whole vector of any processor.
 constexpr size_t PADDING = RabitqCodes::BLOCK;
-
-constexpr float NEVER = -std::numeric_limits<float>::infinity();
 
 constexpr size_t padded(size_t count) { return (count + PADDING - 1) / PADDING * PADDING; }
 
@@ -64,67 +59,78 @@ namespace {
 // order: twice, and an eighth more for rounding the limits themselves.
 constexpr float APART = 2.25F;
 
-// Ranks and the candidates that have them, ascending.
-class RankedCandidates {
- public:
-  size_t size() const { return candidates_.size(); }
-  float rank(size_t i) const { return ranks_[i]; }
-  std::span<const uint32_t> candidates() const { return candidates_; }
+// What is still open of a choice: the best `missing` of these candidates, each of whose ranks may
+// be off by `error`.
+struct OpenChoice {
+  std::vector<float> ranks;          // may be filled up behind those of the candidates
+  std::vector<uint32_t> candidates;  // ascending
+  size_t missing;
+  float error = 0;
 
   void push_back(float rank, uint32_t candidate) {
-    ranks_.resize(candidates_.size());
-    ranks_.push_back(rank);
-    candidates_.push_back(candidate);
+    ranks.push_back(rank);
+    candidates.push_back(candidate);
   }
 
-  // Those of one leaf, whose first candidate has the number `first`.
-  void append(std::span<const float> ranks, std::span<const uint32_t> chosen, uint32_t first) {
-    const size_t before = size();
-    ranks_.resize(before + chosen.size());
-    candidates_.resize(before + chosen.size());
-    for (size_t i = 0; i < chosen.size(); ++i) {
-      ranks_[before + i] = ranks[chosen[i]];
-      candidates_[before + i] = first + chosen[i];
+  // Each of the first `count` ranks is that of the candidate with its number.
+  void number_candidates(size_t count) {
+    ranks.resize(count);
+    candidates.resize(count);
+    std::iota(candidates.begin(), candidates.end(), 0);
+  }
+
+  // Chooses what certainly belongs to the best, and leaves what may.
+  void settle(std::vector<uint32_t>& chosen) {
+    if (missing == 0) return;
+    const float reached = reached_by_missing();
+    OpenChoice left{.ranks = {}, .candidates = {}, .missing = missing, .error = error};
+    // What fills up the ranks lies below any limit.
+    const float limit = std::max(reached - APART * error, std::numeric_limits<float>::lowest());
+    std::vector<uint32_t> found(ranks.size());
+    found.resize(KORVEL_SIMD_CALL(find_at_least(ranks.data(), ranks.size(), limit, found.data())));
+    for (const uint32_t i : found) {
+      if (ranks[i] > reached + APART * error) {
+        chosen.push_back(candidates[i]);
+        --left.missing;
+      } else {
+        left.push_back(ranks[i], candidates[i]);
+      }
     }
+    if (left.candidates.size() == left.missing) {
+      chosen.insert(chosen.end(), left.candidates.begin(), left.candidates.end());
+      left.missing = 0;
+    }
+    *this = std::move(left);
   }
 
-  // The highest number that `count` ranks reach, at most as many as there are.
-  float reached_by(size_t count) {
-    ranks_.resize(padded(size()), NEVER);
+ private:
+  // The highest number that `missing` ranks reach.
+  float reached_by_missing() {
+    const size_t count = candidates.size();
+    ranks.resize(padded(count), -std::numeric_limits<float>::infinity());
+    const auto count_at_least = [&](float limit) {
+      return KORVEL_SIMD_CALL(count_at_least(ranks.data(), ranks.size(), limit));
+    };
     float low = 0;
     float high = 0;
-    KORVEL_SIMD_CALL(find_range(ranks_.data(), size(), low, high));
-    if (count_at_least(high) >= count) return high;
-    // From here on `count` ranks reach `low`, and fewer reach `high`.
+    KORVEL_SIMD_CALL(find_range(ranks.data(), count, low, high));
+    if (count_at_least(high) >= missing) return high;
+    // From here on `missing` ranks reach `low`, and fewer reach `high`.
     for (;;) {
       const auto middle = static_cast<float>((double{low} + high) / 2);
       if (middle <= low || middle >= high) return low;
       const size_t reached = count_at_least(middle);
-      (reached >= count ? low : high) = middle;
-      if (reached == count) return low;
+      (reached >= missing ? low : high) = middle;
+      if (reached == missing) return low;
     }
   }
-
-  void drop_below(float limit) {
-    size_t kept = 0;
-    for (size_t i = 0; i < size(); ++i) {
-      ranks_[kept] = ranks_[i];
-      candidates_[kept] = candidates_[i];
-      kept += ranks_[i] >= limit ? 1 : 0;
-    }
-    ranks_.resize(kept);
-    candidates_.resize(kept);
-  }
-
- private:
-  size_t count_at_least(float limit) const {
-    return KORVEL_SIMD_CALL(count_at_least(ranks_.data(), ranks_.size(), limit));
-  }
-
-  std::vector<float> ranks_;
-  std::vector<uint32_t> candidates_;
 };
 
+// One search: run() chooses by the one-bit codes, and among those by the eight-bit codes. Either
+// choice ranks all candidates roughly and settles what the ranks make certain. For the few at the
+// edge, decide() works out the exact estimates; the one-bit choice first ranks them more closely,
+// since its exact estimates take a rotation for each leaf.
+//
 // Candidates are numbered from leaf to leaf in the order in which they were found.
 class Search {
  public:
@@ -161,13 +167,6 @@ class Search {
   }
 
  private:
-  // What is still open of a choice: so many of these candidates, whose ranks may be off by `error`.
-  struct OpenChoice {
-    RankedCandidates candidates;
-    size_t missing;
-    float error;
-  };
-
   std::vector<IvfPlace> places_of(std::span<const uint32_t> candidates) const {
     std::vector<IvfPlace> places;
     places.reserve(candidates.size());
@@ -225,44 +224,33 @@ class Search {
   }
 
   bool choose_by_one_bit(size_t head, std::vector<uint32_t>& chosen) {
-    OpenChoice open{.candidates = {}, .missing = head, .error = 0};
+    OpenChoice open{.ranks = {}, .candidates = {}, .missing = head};
+    open.ranks.reserve(padded(starts_.back()));
     RabitqScan scan;
     std::vector<float> sums;
-    std::vector<float> ranks;
-    std::vector<uint32_t> found;
-    float reached = NEVER;  // by as many candidates as are missing
     for (size_t slot = 0; slot < leaves_.size(); ++slot) {
       const ProbedLeaf& probed = leaves_[slot];
       const IvfLeaf& leaf = *probed.leaf;
       sums.resize(padded(leaf.size()));
-      ranks.resize(sums.size());
-      found.resize(sums.size());
+      open.ranks.resize(starts_[slot] + sums.size());
+      float* const ranks = &open.ranks[starts_[slot]];
       RankTerms terms = enter_leaf(probed);
       scan.set_query(residual_);
       scan.sum(leaf.rabitq, sums);
       terms.uncertainty += terms.scale * (scan.error() + residual_error_);
-      if (!rank(leaf.rabitq.factor_blocks(), sums, terms, ranks.data(), open.error)) return false;
+      if (!rank(leaf.rabitq.factor_blocks(), sums, terms, ranks, open.error)) return false;
       if (probed.admitted) {
-        for (size_t i = 0; i < probed.admitted->size(); ++i)
-          ranks[i] = ranks[(*probed.admitted)[i]];
-      }
-      std::fill(ranks.begin() + static_cast<ptrdiff_t>(probed.candidates()), ranks.end(), NEVER);
-
-      const float limit = std::max(reached - APART * open.error, LOWEST);
-      const size_t count =
-          KORVEL_SIMD_CALL(find_at_least(ranks.data(), ranks.size(), limit, found.data()));
-      open.candidates.append(ranks, std::span(found).first(count), starts_[slot]);
-      if (open.candidates.size() >= 2 * head + CONTENDERS_MIN) {
-        reached = open.candidates.reached_by(head);
-        open.candidates.drop_below(reached - APART * open.error);
+        for (uint32_t i = 0; i < probed.candidates(); ++i) ranks[i] = ranks[probed.entry_of(i)];
       }
     }
-    settle(open, chosen);
-    if (open.missing > 0) refine(open);
-    settle(open, chosen);
+    open.number_candidates(starts_.back());
+    open.settle(chosen);
     if (open.missing > 0) {
-      decide(open, places_of(open.candidates.candidates()), &LeafQuery::one_bit_estimate, chosen);
+      refine(open);
+      open.settle(chosen);
     }
+    if (open.missing > 0)
+      decide(open, places_of(open.candidates), &LeafQuery::one_bit_estimate, chosen);
     // Most are in order already.
     const auto rest = std::ranges::is_sorted_until(chosen);
     std::sort(rest, chosen.end());
@@ -270,33 +258,10 @@ class Search {
     return true;
   }
 
-  // Chooses what certainly belongs to the best, and leaves what may.
-  static void settle(OpenChoice& open, std::vector<uint32_t>& chosen) {
-    if (open.missing == 0) return;
-    const float reached = open.candidates.reached_by(open.missing);
-    open.candidates.drop_below(reached - APART * open.error);
-    RankedCandidates left;
-    for (size_t i = 0; i < open.candidates.size(); ++i) {
-      const float rank = open.candidates.rank(i);
-      if (rank > reached + APART * open.error) {
-        chosen.push_back(open.candidates.candidates()[i]);
-        --open.missing;
-      } else {
-        left.push_back(rank, open.candidates.candidates()[i]);
-      }
-    }
-    if (left.size() == open.missing) {
-      chosen.insert(chosen.end(), left.candidates().begin(), left.candidates().end());
-      open.missing = 0;
-    }
-    open.candidates = std::move(left);
-  }
-
   // Ranks the candidates again by sums of the values themselves, unless these give no bounds.
   void refine(OpenChoice& open) {
-    const std::span<const uint32_t> candidates = open.candidates.candidates();
-    const std::vector<IvfPlace> places = places_of(candidates);
-    OpenChoice refined{.candidates = {}, .missing = open.missing, .error = 0};
+    const std::vector<IvfPlace> places = places_of(open.candidates);
+    OpenChoice refined{.ranks = {}, .candidates = {}, .missing = open.missing};
     RankTerms terms{};
     for (size_t i = 0; i < places.size(); ++i) {
       const ProbedLeaf& probed = leaves_[places[i].leaf_slot];
@@ -313,7 +278,7 @@ class Search {
           KORVEL_SIMD_CALL(signed_sum(residual_.data(), signs.data(), residual_.size())));
       float ranks[PADDING];
       if (!rank({&factors, 1}, sums, terms, ranks, refined.error)) return;
-      refined.candidates.push_back(ranks[0], candidates[i]);
+      refined.push_back(ranks[0], open.candidates[i]);
     }
     open = std::move(refined);
   }
@@ -328,7 +293,7 @@ class Search {
       const IvfLeaf& leaf = *leaves_[slot].leaf;
       const double score = (exact(slot).*estimate)(leaf, entry).score;
       order.emplace_back(~base::total_order_key(score), leaf.entries[entry].record_index,
-                         open.candidates.candidates()[i]);
+                         open.candidates[i]);
     }
     std::ranges::sort(order);
     for (size_t i = 0; i < open.missing; ++i) chosen.push_back(std::get<2>(order[i]));
@@ -342,15 +307,14 @@ class Search {
 
   std::optional<std::vector<Contender>> choose_by_eight_bits(const std::vector<IvfPlace>& places,
                                                              size_t window) {
-    OpenChoice open{.candidates = {}, .missing = window, .error = 0};
+    OpenChoice open{.ranks = {}, .candidates = {}, .missing = window};
     std::vector<double> limits;
     if (!rank_by_eight_bits(places, open, limits)) return std::nullopt;
     std::vector<uint32_t> chosen;
-    settle(open, chosen);
+    open.settle(chosen);
     if (open.missing > 0) {
       std::vector<IvfPlace> open_places;
-      for (const uint32_t number : open.candidates.candidates())
-        open_places.push_back(places[number]);
+      for (const uint32_t number : open.candidates) open_places.push_back(places[number]);
       decide(open, open_places, &LeafQuery::eight_bit_estimate, chosen);
     }
     std::vector<Contender> contenders;
@@ -389,7 +353,7 @@ class Search {
     }
     const size_t roundings = KORVEL_SIMD_CALL(code_product_roundings(dim_));
     std::vector<float> sums(places.size() + PADDING);
-    std::vector<float> ranks(places.size() + PADDING);
+    open.ranks.resize(places.size() + PADDING);
     limits.resize(places.size());
     for (size_t begin = 0; begin < places.size();) {
       const uint32_t slot = places[begin].leaf_slot;
@@ -411,7 +375,7 @@ class Search {
         factors[(i - begin) / PADDING].set((i - begin) % PADDING,
                                            {i8.scale, 1, i8.vector_norm, i8.residual_dot_centroid});
       }
-      if (!rank(factors, std::span(sums).subspan(begin), terms, &ranks[begin], open.error))
+      if (!rank(factors, std::span(sums).subspan(begin), terms, &open.ranks[begin], open.error))
         return false;
       // Each component is half a step off at most. The rest is what narrowed factors lose: a
       // vector's residual is no longer than CODE_SIZE_MAX steps times the root of the dimension.
@@ -424,14 +388,10 @@ class Search {
       }
       begin = end;
     }
-    std::vector<uint32_t> numbers(places.size());
-    std::iota(numbers.begin(), numbers.end(), 0);
-    open.candidates.append(ranks, numbers, 0);
+    open.number_candidates(places.size());
     return true;
   }
 
-  static constexpr float LOWEST = std::numeric_limits<float>::lowest();
-  static constexpr size_t CONTENDERS_MIN = 512;
   static constexpr float CODE_SIZE_MAX = 128;
 
   const CentroidModel& model_;

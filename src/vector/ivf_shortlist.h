@@ -1,7 +1,8 @@
-// Finds the candidates that a search may score exactly without most of the sums that define them.
-// Ranks are worked out nearly exactly, with a limit for their error; only what that limit leaves
-// open, mostly nothing, takes the exact estimates. Huge numbers and numbers that are none have no
-// such limit: then there is no answer, and the caller ranks candidate by candidate.
+// Takes a search from its leaves to the candidates that it may score exactly, without most of the
+// sums that define the two rankings in between. Ranks are worked out nearly exactly, with a limit
+// for their error; only what that limit leaves open, mostly nothing, takes the exact estimates of
+// LeafQuery. Huge numbers and numbers that are none have no such limit: then there is no answer,
+// and the caller ranks candidate by candidate.
 #pragma once
 
 #include <cstdint>

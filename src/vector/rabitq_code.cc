@@ -52,19 +52,13 @@ ScoreEstimate RabitqCode::estimate(const RabitqSpace& space, const RotatedQueryR
     const double value = residual.values[i];
     signed_sum += (bits[i / 64] >> (i % 64) & 1) != 0 ? value : -value;
   }
-  return estimate(space, factors, signed_sum, residual.norm, query_dot_centroid, query_norm);
-}
-
-ScoreEstimate RabitqCode::estimate(const RabitqSpace& space, const RabitqFactors& factors,
-                                   double signed_sum, double residual_norm,
-                                   double query_dot_centroid, double query_norm) {
   ScoreEstimate inner_product{.score = factors.residual_dot_centroid + query_dot_centroid};
   if (const double scale = factors.residual_norm; scale != 0) {
     const double code_dot = std::clamp(double{factors.code_dot}, 1e-6, 1.0);
     const double across = std::sqrt(at_least(0, 1 - code_dot * code_dot));
     inner_product.score += scale * (signed_sum * space.inv_sqrt_dim / code_dot);
     inner_product.bound =
-        scale * (residual_norm * 1e-4 + (across + code_dot) * residual_norm * across / code_dot);
+        scale * (residual.norm * 1e-4 + (across + code_dot) * residual.norm * across / code_dot);
   }
   return to_score_space(space.metric, inner_product, query_norm, factors.vector_norm);
 }

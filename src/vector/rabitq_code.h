@@ -44,10 +44,6 @@ struct RabitqCode {
   // Of the score of the query that `residual` belongs to.
   ScoreEstimate estimate(const RabitqSpace& space, const RotatedQueryResidual& residual,
                          double query_dot_centroid, double query_norm) const;
-  // The same from `signed_sum`, the sum of the residual's values with the signs of the code.
-  static ScoreEstimate estimate(const RabitqSpace& space, const RabitqFactors& factors,
-                                double signed_sum, double residual_norm, double query_dot_centroid,
-                                double query_norm);
 };
 
 }  // namespace korvel::vector

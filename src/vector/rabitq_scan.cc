@@ -11,9 +11,6 @@
 namespace korvel::vector {
 namespace {
 
-// How far a 32-bit operation may be off, in proportion to its result.
-constexpr float ROUNDING = 0x1p-24F;
-
 // Makes the sum of four steps fit into 16 bits.
 constexpr float STEPS_MAX = 8'191;
 

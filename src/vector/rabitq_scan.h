@@ -1,5 +1,6 @@
 // Adds up a query's values with the signs of many one-bit codes: nearly exactly, and many times
-// faster than one by one, since groups of signs look their sums up in small tables.
+// faster than one by one, since groups of signs look their sums up in small tables. The first
+// ranking of ivf_shortlist.h rests on these sums.
 //
 // Threads: one at a time; make one for each search.
 #pragma once
