@@ -1,23 +1,14 @@
 #include "dsl/parsed_node.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
+
+#include "base/saturating.h"
 
 namespace korvel::dsl {
 
-namespace {
-
-constexpr uint64_t MANY = std::numeric_limits<uint64_t>::max();
-
-uint64_t saturating_add(uint64_t a, uint64_t b) { return a > MANY - b ? MANY : a + b; }
-
-uint64_t saturating_multiply(uint64_t a, uint64_t b) {
-  uint64_t product;
-  return __builtin_mul_overflow(a, b, &product) ? MANY : product;
-}
-
-}  // namespace
+using base::saturating_add;
+using base::saturating_multiply;
 
 void ParsedNode::measure_child(const ParsedNode& child, uint64_t count) {
   if (count == 0) return;

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
-#include <limits>
 #include <unordered_set>
 
+#include "base/saturating.h"
 #include "peladb/column_family.h"
 #include "peladb/level_iterator.h"
 
@@ -23,16 +23,6 @@ bool is_foreign(const TableMeta& meta, const std::optional<uint64_t>& own_nonce)
   const char* const end = name.data() + name.size();
   const auto [next, error] = std::from_chars(name.data(), end, nonce, 16);
   return error != std::errc() || next == end || *next != '-' || own_nonce != nonce;
-}
-
-uint64_t saturating_add(uint64_t a, uint64_t b) {
-  uint64_t sum;
-  return __builtin_add_overflow(a, b, &sum) ? std::numeric_limits<uint64_t>::max() : sum;
-}
-
-uint64_t saturating_multiply(uint64_t a, uint64_t b) {
-  uint64_t product;
-  return __builtin_mul_overflow(a, b, &product) ? std::numeric_limits<uint64_t>::max() : product;
 }
 
 const TableList& tables_of(const CfState& state, uint32_t level) {
@@ -68,7 +58,8 @@ TableList overlapping_tables(const TableList& tables, uint32_t level, const KeyO
 uint64_t ColumnFamily::level_target(uint32_t level) const {
   uint64_t target = config_.l1_base_bytes;
   for (uint32_t i = 1; i < level; ++i) {
-    target = saturating_multiply(target, std::max<uint64_t>(config_.level_size_ratio, 2));
+    target =
+        korvel::base::saturating_multiply(target, std::max<uint64_t>(config_.level_size_ratio, 2));
   }
   return std::max<uint64_t>(target, 1);
 }
@@ -142,7 +133,7 @@ TableList ColumnFamily::fifo_drop(uint64_t max_bytes, Duration max_age) {
   std::unordered_set<uint64_t> ids;
   uint64_t total = 0;
   for (const TableRef& table : tables) {
-    total = saturating_add(total, table->meta().size_bytes());
+    total = korvel::base::saturating_add(total, table->meta().size_bytes());
     if (max_age.is_zero()) continue;
     const auto age = file_age(local_table_path(table->id()));
     if (age && *age > max_age.to_chrono() && ids.insert(table->id()).second) {
@@ -176,7 +167,7 @@ void ColumnFamily::update_compaction_debt() {
     for (uint32_t level = 1; level < levels; ++level) {
       const uint64_t bytes = level_bytes(level);
       const uint64_t target = level_target(level);
-      if (bytes > target) debt = saturating_add(debt, bytes - target);
+      if (bytes > target) debt = korvel::base::saturating_add(debt, bytes - target);
     }
   }
   pending_compaction_bytes_.store(debt, std::memory_order_relaxed);

@@ -10,6 +10,7 @@
 
 #include "base/assert.h"
 #include "base/result.h"
+#include "base/saturating.h"
 #include "storage/dedup_state.h"
 #include "storage/segment_partitions.h"
 
@@ -21,10 +22,6 @@ constexpr std::string_view SYNCED_CFS[] = {"m_meta", "w_tail"};
 
 // Larger values go to a table's value log, where merging does not copy them again and again.
 constexpr uint64_t VALUE_LOG_THRESHOLD = 16384;
-
-uint64_t saturating_multiply(uint64_t value, uint64_t factor, uint64_t largest) {
-  return value > largest / factor ? largest : value * factor;
-}
 
 Result<peladb::Compression> data_compression(const StorageDbOptions& options) {
   if (!options.compression) return peladb::Compression::None;
@@ -61,9 +58,9 @@ Result<std::shared_ptr<StorageDb>> StorageDb::open(const StorageDbOptions& optio
     engine_options.max_open_reader_bytes = *options.max_open_reader_bytes;
   }
   if (options.block_cache_mb) {
-    engine_options.block_cache_bytes =
-        static_cast<int64_t>(saturating_multiply(std::max<uint64_t>(*options.block_cache_mb, 1),
-                                                 1ULL << 20, std::numeric_limits<int64_t>::max()));
+    engine_options.block_cache_bytes = static_cast<int64_t>(std::min<uint64_t>(
+        base::saturating_multiply(std::max<uint64_t>(*options.block_cache_mb, 1), 1ULL << 20),
+        std::numeric_limits<int64_t>::max()));
   }
   KORVEL_TRY(engine, peladb::Db::open(std::move(engine_options)));
 
@@ -72,8 +69,8 @@ Result<std::shared_ptr<StorageDb>> StorageDb::open(const StorageDbOptions& optio
   data_config.value_log_threshold = VALUE_LOG_THRESHOLD;
   data_config.compression = compression;
   if (options.data_block_kib) {
-    data_config.data_block_size = saturating_multiply(
-        std::max<uint64_t>(*options.data_block_kib, 1), 1024, std::numeric_limits<uint64_t>::max());
+    data_config.data_block_size =
+        base::saturating_multiply(std::max<uint64_t>(*options.data_block_kib, 1), 1024);
   }
   peladb::ColumnFamilyConfig synced_config;
   synced_config.sync_mode = peladb::SyncMode::Full;
