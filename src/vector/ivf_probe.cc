@@ -1,22 +1,16 @@
 #include "vector/ivf_probe.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "base/assert.h"
+#include "base/saturating.h"
 #include "base/total_order.h"
 #include "vector/ivf_exact_stage.h"
 #include "vector/ivf_query.h"
 
 namespace korvel::vector {
 namespace {
-
-// `k` and its multipliers come from outside.
-uint64_t saturating_product(uint64_t a, uint64_t b) {
-  uint64_t product = 0;
-  return __builtin_mul_overflow(a, b, &product) ? std::numeric_limits<uint64_t>::max() : product;
-}
 
 struct Candidate {
   ScoreEstimate estimate;
@@ -106,9 +100,11 @@ bool IvfProber::search(std::span<const float> query, uint64_t k, ScopeSelector s
 
   const bool has_eight_bit_stage = params.i8_multiplier != 0 && !params.bound_refine;
   if (has_eight_bit_stage)
-    result.i8_rescored = std::min(saturating_product(k, params.i8_multiplier), result.candidates);
-  const uint64_t window = std::min(
-      saturating_product(k, std::max<uint64_t>(params.refine_multiplier, 1)), result.candidates);
+    result.i8_rescored =
+        std::min(base::saturating_multiply(k, params.i8_multiplier), result.candidates);
+  const uint64_t window =
+      std::min(base::saturating_multiply(k, std::max<uint64_t>(params.refine_multiplier, 1)),
+               result.candidates);
 
   ExactStage exact(model_.metric, query, k, leaves, load_record);
   std::optional<std::vector<Contender>> best;

@@ -4,16 +4,6 @@
 using Doubles = Lanes::Doubles;
 using Floats = Lanes::Floats;
 
-float largest_of(Floats values) {
-  float lanes[Lanes::FLOATS];
-  Lanes::store(lanes, values);
-  float largest = lanes[0];
-  for (const float lane : lanes) largest = lane > largest ? lane : largest;
-  return largest;
-}
-
-Floats size_of(Floats values) { return values < 0.0F ? -values : values; }
-
 // The difference of a query to a centroid, and what else they have to do with each other.
 void compare_with_centroid(const float* query, const float* centroid, size_t dim, float* residual,
                            LeafTerms& terms) {

@@ -40,9 +40,7 @@ float highest_of(const float* ranks, size_t count) {
     const Floats next = Lanes::load(ranks + i);
     highest = next > highest ? next : highest;
   }
-  float result = highest[0];
-  for (size_t i = 1; i < Lanes::FLOATS; ++i) result = highest[i] > result ? highest[i] : result;
-  return result;
+  return largest_of(highest);
 }
 
 // Lists the first `most` numbers of ranks that reach `least`; returns how many were listed.

@@ -4,8 +4,6 @@ using Floats = Lanes::Floats;
 using Shorts [[gnu::vector_size(sizeof(Floats))]] = uint16_t;
 using Ints [[gnu::vector_size(sizeof(Floats))]] = int32_t;
 
-Floats size_of(Floats values) { return values < 0.0F ? -values : values; }
-
 // The largest size of a value; `total` is that of all sizes, and not finite unless all values are.
 float largest_size(const float* values, size_t dim, float& total) {
   Floats largest = Lanes::all(0.0F);
@@ -16,10 +14,7 @@ float largest_size(const float* values, size_t dim, float& total) {
     sum += sizes;
   }
   total = Lanes::sum(sum);
-  float lanes[Lanes::FLOATS];
-  Lanes::store(lanes, largest);
-  for (const float lane : lanes) lanes[0] = lane > lanes[0] ? lane : lanes[0];
-  return lanes[0];
+  return largest_of(largest);
 }
 
 // Values in whole steps of size `step`. Returns the total size of what that leaves out.

@@ -6,6 +6,7 @@
 
 namespace korvel::vector::baseline {
 namespace {
+#include "vector/common_loops.h"
 #include KORVEL_SIMD_LOOPS
 }  // namespace
 }  // namespace korvel::vector::baseline
@@ -16,6 +17,7 @@ namespace {
 #pragma GCC target("avx2,fma")
 namespace korvel::vector::avx2 {
 namespace {
+#include "vector/common_loops.h"
 #include KORVEL_SIMD_LOOPS
 }  // namespace
 }  // namespace korvel::vector::avx2
@@ -25,6 +27,7 @@ namespace {
 #pragma GCC target("avx2,fma,avx512f,avx512bw,avx512dq,avx512vl")
 namespace korvel::vector::avx512 {
 namespace {
+#include "vector/common_loops.h"
 #include KORVEL_SIMD_LOOPS
 }  // namespace
 }  // namespace korvel::vector::avx512
