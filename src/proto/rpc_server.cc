@@ -98,6 +98,10 @@ std::expected<void, std::string> RpcServer::State::start_server() {
   builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_DEFLATE, false);
   builder.SetCompressionAlgorithmSupportStatus(GRPC_COMPRESS_GZIP, false);
   builder.SetResourceQuota(grpc::ResourceQuota().Resize(RECEIVED_BYTES_MAX));
+  // Clients may ask every few seconds whether the node is still there, also during a long call. The
+  // library would throw them out at the third time.
+  builder.AddChannelArgument(GRPC_ARG_HTTP2_MIN_RECV_PING_INTERVAL_WITHOUT_DATA_MS, 5000);
+  builder.AddChannelArgument(GRPC_ARG_KEEPALIVE_PERMIT_WITHOUT_CALLS, 1);
   builder.RegisterAsyncGenericService(&service_);
   // The work is done on the pools: one thread moves the bytes of 50,000 calls a second, and with
   // more of them each call costs more, because they wake each other.
