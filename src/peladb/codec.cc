@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstring>
 #include <memory>
+#include <type_traits>
 
 #include <fmt/format.h>
 #include <libdeflate.h>
@@ -26,26 +27,24 @@ struct Free {
   }
 };
 
-ZSTD_CCtx* zstd_compressor() {
-  thread_local const std::unique_ptr<ZSTD_CCtx, Free<ZSTD_freeCCtx>> context(ZSTD_createCCtx());
+// The calling thread's own context, made when it is first needed. Null if there is no memory for it
+// now; the next call tries again.
+template <auto CREATE, auto FREE>
+auto* thread_context() {
+  using Context = std::remove_pointer_t<decltype(CREATE())>;
+  thread_local std::unique_ptr<Context, Free<FREE>> context;
+  if (!context) context.reset(CREATE());
   return context.get();
 }
 
-ZSTD_DCtx* zstd_decompressor() {
-  thread_local const std::unique_ptr<ZSTD_DCtx, Free<ZSTD_freeDCtx>> context(ZSTD_createDCtx());
-  return context.get();
-}
-
+ZSTD_CCtx* zstd_compressor() { return thread_context<ZSTD_createCCtx, ZSTD_freeCCtx>(); }
+ZSTD_DCtx* zstd_decompressor() { return thread_context<ZSTD_createDCtx, ZSTD_freeDCtx>(); }
 libdeflate_compressor* deflate_compressor() {
-  thread_local const std::unique_ptr<libdeflate_compressor, Free<libdeflate_free_compressor>>
-      context(libdeflate_alloc_compressor(DEFLATE_LEVEL));
-  return context.get();
+  return thread_context<[] { return libdeflate_alloc_compressor(DEFLATE_LEVEL); },
+                        libdeflate_free_compressor>();
 }
-
 libdeflate_decompressor* deflate_decompressor() {
-  thread_local const std::unique_ptr<libdeflate_decompressor, Free<libdeflate_free_decompressor>>
-      context(libdeflate_alloc_decompressor());
-  return context.get();
+  return thread_context<libdeflate_alloc_decompressor, libdeflate_free_decompressor>();
 }
 
 std::unexpected<DbError> corruption(std::string text) {
