@@ -73,7 +73,15 @@ void ServerCall::run_on(CallPool& pool) {
 }
 
 void ServerCall::run() {
-  handler_->on_pool();
+  try {
+    handler_->on_pool();
+  } catch (...) {
+    // No memory for an answer: without one the client, and a server that stops, would wait for
+    // ever.
+    context_.TryCancel();
+    release();
+    throw;
+  }
   release();
 }
 
