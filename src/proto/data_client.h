@@ -15,17 +15,19 @@ class DataServiceClient : public RpcClient<DataServiceClient> {
   using RpcClient::RpcClient;
 
   auto query(const v1::QueryRequest& request) const {
-    return call<UnaryCall<v1::QueryResponse>>("/korvel.v1.DataService/Query", request);
+    return call<PendingResponse<v1::QueryResponse>>("/korvel.v1.DataService/Query", request);
   }
   auto query_stream(const v1::QueryStreamRequest& request) const {
     return call<QueryStream>("/korvel.v1.DataService/QueryStream", request);
   }
   auto write_stream() const { return call<WriteStream>("/korvel.v1.DataService/WriteStream"); }
   auto set_schema(const v1::SetSchemaRequest& request) const {
-    return call<UnaryCall<v1::SetSchemaResponse>>("/korvel.v1.DataService/SetSchema", request);
+    return call<PendingResponse<v1::SetSchemaResponse>>("/korvel.v1.DataService/SetSchema",
+                                                        request);
   }
   auto get_schema(const v1::GetSchemaRequest& request) const {
-    return call<UnaryCall<v1::GetSchemaResponse>>("/korvel.v1.DataService/GetSchema", request);
+    return call<PendingResponse<v1::GetSchemaResponse>>("/korvel.v1.DataService/GetSchema",
+                                                        request);
   }
 };
 

@@ -11,12 +11,12 @@ class ModelServiceClient : public RpcClient<ModelServiceClient> {
   using RpcClient::RpcClient;
 
   auto get_model_info(const model::v1::GetModelInfoRequest& request) const {
-    return call<UnaryCall<model::v1::GetModelInfoResponse>>(
+    return call<PendingResponse<model::v1::GetModelInfoResponse>>(
         "/korvel.model.v1.ModelService/GetModelInfo", request);
   }
   auto embed(const model::v1::EmbedRequest& request) const {
-    return call<UnaryCall<model::v1::EmbedResponse>>("/korvel.model.v1.ModelService/Embed",
-                                                     request);
+    return call<PendingResponse<model::v1::EmbedResponse>>("/korvel.model.v1.ModelService/Embed",
+                                                           request);
   }
 };
 

@@ -11,16 +11,16 @@ class NamespaceServiceClient : public RpcClient<NamespaceServiceClient> {
   using RpcClient::RpcClient;
 
   auto create_namespace(const v1::CreateNamespaceRequest& request) const {
-    return call<UnaryCall<v1::CreateNamespaceResponse>>(
+    return call<PendingResponse<v1::CreateNamespaceResponse>>(
         "/korvel.v1.NamespaceService/CreateNamespace", request);
   }
   auto branch_namespace(const v1::BranchNamespaceRequest& request) const {
-    return call<UnaryCall<v1::BranchNamespaceResponse>>(
+    return call<PendingResponse<v1::BranchNamespaceResponse>>(
         "/korvel.v1.NamespaceService/BranchNamespace", request);
   }
   auto set_retention(const v1::SetRetentionRequest& request) const {
-    return call<UnaryCall<v1::SetRetentionResponse>>("/korvel.v1.NamespaceService/SetRetention",
-                                                     request);
+    return call<PendingResponse<v1::SetRetentionResponse>>(
+        "/korvel.v1.NamespaceService/SetRetention", request);
   }
 };
 

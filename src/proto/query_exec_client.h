@@ -14,15 +14,15 @@ class QueryExecServiceClient : public RpcClient<QueryExecServiceClient> {
   using RpcClient::RpcClient;
 
   auto execute_work(const internal::v1::ExecuteWorkRequest& request) const {
-    return call<UnaryCall<internal::v1::ExecuteWorkResponse>>(
+    return call<PendingResponse<internal::v1::ExecuteWorkResponse>>(
         "/korvel.internal.v1.QueryExecService/ExecuteWork", request);
   }
   auto resolve_stats(const internal::v1::ResolveStatsRequest& request) const {
-    return call<UnaryCall<internal::v1::ResolveStatsResponse>>(
+    return call<PendingResponse<internal::v1::ResolveStatsResponse>>(
         "/korvel.internal.v1.QueryExecService/ResolveStats", request);
   }
   auto materialize_docs(const internal::v1::MaterializeDocsRequest& request) const {
-    return call<UnaryCall<internal::v1::MaterializeDocsResponse>>(
+    return call<PendingResponse<internal::v1::MaterializeDocsResponse>>(
         "/korvel.internal.v1.QueryExecService/MaterializeDocs", request);
   }
   auto fetch_bundle(const internal::v1::FetchBundleRequest& request) const {

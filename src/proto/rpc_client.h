@@ -82,10 +82,10 @@ class RpcCall {
 
 // One request, one response.
 template <typename Response>
-class UnaryCall : public RpcCall {
+class PendingResponse : public RpcCall {
  public:
-  UnaryCall(const RpcChannel& channel, const MessageLimits& limits, const char* method,
-            const google::protobuf::Message& request)
+  PendingResponse(const RpcChannel& channel, const MessageLimits& limits, const char* method,
+                  const google::protobuf::Message& request)
       : RpcCall(channel, limits, method, ResponseCount::ONE, &request) {}
 
   // Waits for the end of the call. To be asked for once.
