@@ -104,7 +104,9 @@ TEST(RpcClientTest, EveryAnswerHasItsOutcome) {
     auto next = stream.message();
     for (; next && *next; next = stream.message()) outcome += (*next)->node_id() + ", ";
     outcome += next ? "end" : text(next.error());
-    EXPECT_TRUE(outcome.starts_with(one.stream)) << outcome;
+    // The library can drop a message when the connection is lost right behind it.
+    const bool is_lost = one.closes && outcome.starts_with("14 ");
+    EXPECT_TRUE(outcome.starts_with(one.stream) || is_lost) << outcome;
     // It stays at its end.
     const auto after = stream.message();
     EXPECT_EQ(after ? "end" : text(after.error()), next ? "end" : text(next.error()));
