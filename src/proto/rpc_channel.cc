@@ -1,7 +1,6 @@
 #include "proto/rpc_channel.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
 #include <cstdint>
 #include <limits>
@@ -17,6 +16,7 @@
 #include <grpcpp/security/credentials.h>
 
 #include "base/result.h"
+#include "base/unicode.h"
 #include "proto/rpc_client_queue.h"
 
 namespace korvel::proto {
@@ -34,16 +34,16 @@ struct Authority {
 bool is_host(std::string_view host) {
   const bool is_ipv6 = host.starts_with('[') && host.ends_with(']');
   if (is_ipv6) host = host.substr(1, host.size() - 2);
-  return !host.empty() && std::ranges::all_of(host, [&](unsigned char c) {
-    return std::isalnum(c) || c == '-' || c == '.' || c == '_' || (is_ipv6 && c == ':');
+  return !host.empty() && std::ranges::all_of(host, [&](char c) {
+    return base::is_ascii_letter(c) || base::is_ascii_digit(c) || c == '-' || c == '.' ||
+           c == '_' || (is_ipv6 && c == ':');
   });
 }
 
 std::expected<Authority, std::string> authority_of(std::string_view url) {
   const size_t scheme_end = url.find("://");
   if (scheme_end == std::string_view::npos) return std::unexpected("invalid URL: no scheme");
-  std::string scheme(url.substr(0, scheme_end));
-  std::ranges::transform(scheme, scheme.begin(), [](unsigned char c) { return std::tolower(c); });
+  const std::string scheme = base::to_ascii_lower_case(url.substr(0, scheme_end));
   if (scheme == "https") return std::unexpected("https is not supported, only http");
   if (scheme != "http") return std::unexpected("invalid URL: the scheme is not http");
   url.remove_prefix(scheme_end + 3);
