@@ -28,10 +28,6 @@ constexpr uint64_t QUERIES = 500;
 constexpr uint64_t K = 10;
 constexpr int64_t LEAVES[] = {4, 8, 16, 64};
 
-constexpr auto is_wanted = [](const index::DocVersionId& document) {
-  return document.log_position % 10 == 0;
-};
-
 const std::vector<std::vector<float>>& queries() {
   static const std::vector<std::vector<float>> made = [] {
     const SampleVectors vectors(DIM);
@@ -59,14 +55,8 @@ struct Searched {
           model.metric = metric;
           return model;
         }()) {
-    const VectorSet& records = sample_index().records();
     for (const bool is_filtered : {false, true}) {
-      VectorSet admitted(DIM);
-      for (size_t i = 0; i < records.size(); ++i) {
-        if (is_filtered && !is_wanted(records.key(i).identity)) continue;
-        std::ranges::copy(records.values(i), admitted.append(records.key(i)).begin());
-      }
-      const FlatVectorIndex exact = FlatVectorIndex::create(std::move(admitted), metric).value();
+      const FlatVectorIndex exact = exact_index(sample_index().records(), metric, is_filtered);
       std::vector<Hits> nearest;
       for (const std::vector<float>& query : queries()) {
         nearest.push_back(exact.search(query, K, ScopeSelector::Any).value());
@@ -79,7 +69,7 @@ struct Searched {
 
   Hits search(const std::vector<float>& query, int64_t leaves, bool is_filtered) const {
     std::optional<IvfProber::Filter> filter;
-    if (is_filtered) filter.emplace(is_wanted);
+    if (is_filtered) filter.emplace(one_in_ten);
     return probe_memory(prober, sample_index().leaves(), sample_index().records(), query, K,
                         ScopeSelector::Any, filter, {.nprobe = static_cast<uint64_t>(leaves)})
         .hits;

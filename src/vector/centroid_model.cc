@@ -28,7 +28,7 @@ std::expected<CentroidModel, VectorError> CentroidModel::train(const VectorSet& 
 std::vector<uint32_t> CentroidModel::nearest_leaves(std::span<const float> query,
                                                     uint64_t most) const {
   if (leaf_count() == 0) return {};
-  std::vector<uint32_t> leaves = shortlist(VectorMetric::Euclidean, query, levels.back(), most);
+  std::vector<uint32_t> leaves = possible_best(VectorMetric::Euclidean, query, levels.back(), most);
   BestScores nearest(most);
   std::vector<double> distances;
   for_gathered_rows({levels.back(), dim}, leaves,

@@ -21,7 +21,7 @@ std::expected<std::vector<VectorCandidate>, VectorError> FlatVectorIndex::search
 
   std::vector<uint32_t> left;
   if (selector == ScopeSelector::Any) {
-    left = shortlist(metric_, query, records_.values(), k);
+    left = possible_best(metric_, query, records_.values(), k);
   } else {
     for (uint32_t i = 0; i < records_.size(); ++i) {
       if (admits(selector, records_.key(i).scope)) left.push_back(i);

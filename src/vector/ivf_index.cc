@@ -7,6 +7,7 @@
 #include "base/assert.h"
 #include "base/fork_join.h"
 #include "base/result.h"
+#include "vector/clusters.h"
 #include "vector/i8_code.h"
 #include "vector/kmeans.h"
 #include "vector/rabitq_code.h"
@@ -19,29 +20,19 @@ constexpr double LEAVES_MAX = 65'536;
 // Vectors whose residuals are rotated in one call.
 constexpr size_t ENCODING_BATCH = 64;
 
-// The leaf of each vector, and all vectors ordered by leaf.
-struct Assignment {
-  Assignment(const VectorSet& records, const CentroidModel& model)
-      : leaf_of(records.size()), starts(model.leaf_count() + 1), members(records.size()) {
-    if (records.size() == 0) return;
-    KORVEL_ASSERT(model.leaf_count() > 0, "an index has room for at least one leaf");
-    kmeans::assign_nearest(records.values(), model.levels.back(), model.dim, leaf_of);
-    for (const uint32_t leaf : leaf_of) ++starts[leaf + 1];
-    for (size_t leaf = 1; leaf < starts.size(); ++leaf) starts[leaf] += starts[leaf - 1];
-    std::vector<size_t> next = starts;
-    for (uint32_t record = 0; record < leaf_of.size(); ++record)
-      members[next[leaf_of[record]]++] = record;
-  }
+// The leaf of each vector.
+std::vector<uint32_t> assign_leaves(const VectorSet& records, const CentroidModel& model) {
+  std::vector<uint32_t> leaf_of(records.size());
+  if (leaf_of.empty()) return leaf_of;
+  KORVEL_ASSERT(model.leaf_count() > 0, "an index has room for at least one leaf");
+  kmeans::assign_nearest(records.values(), model.levels.back(), model.dim, leaf_of);
+  return leaf_of;
+}
 
-  std::vector<uint32_t> leaf_of;
-  std::vector<size_t> starts;  // of each leaf in `members`, and their end
-  std::vector<uint32_t> members;
-};
-
-// Encodes the vectors at `begin` to `end` of the assignment's members.
+// Encodes the vectors at `begin` to `end` of the clusters' members.
 void encode_members(const VectorSet& records, const CentroidModel& model, const RabitqSpace& space,
-                    const Assignment& assignment, size_t begin, size_t end,
-                    std::vector<IvfLeaf>& leaves) {
+                    std::span<const uint32_t> leaf_of, const Clusters& clusters, size_t begin,
+                    size_t end, std::vector<IvfLeaf>& leaves) {
   const size_t dim = model.dim;
   std::vector<float> units(ENCODING_BATCH * dim);
   std::vector<float> rotated(ENCODING_BATCH * dim);
@@ -51,9 +42,9 @@ void encode_members(const VectorSet& records, const CentroidModel& model, const 
     const size_t count = std::min(end - begin, ENCODING_BATCH);
     const auto for_each_member = [&](auto&& encode) {
       for (size_t i = 0; i < count; ++i) {
-        const uint32_t record = assignment.members[begin + i];
-        const uint32_t leaf = assignment.leaf_of[record];
-        encode(i * dim, record, leaf, begin + i - assignment.starts[leaf]);
+        const uint32_t record = clusters.members[begin + i];
+        const uint32_t leaf = leaf_of[record];
+        encode(i * dim, record, leaf, begin + i - clusters.starts[leaf]);
       }
     };
     for_each_member([&](size_t at, uint32_t record, uint32_t leaf, size_t slot) {
@@ -91,18 +82,19 @@ std::expected<IvfIndex, VectorError> IvfIndex::build(VectorSet records, VectorMe
   records.sort();
   KORVEL_TRY(model, CentroidModel::train(records, metric, nlist, seed, config));
   const RabitqSpace space(model);
-  const Assignment assignment(records, model);
+  const std::vector<uint32_t> leaf_of = assign_leaves(records, model);
+  const Clusters clusters(leaf_of, model.leaf_count());
 
   std::vector<IvfLeaf> leaves(model.leaf_count(), IvfLeaf(model.dim));
   base::parallel_for(leaves.size(), [&](size_t leaf) {
-    const size_t size = assignment.starts[leaf + 1] - assignment.starts[leaf];
+    const size_t size = clusters[leaf].size();
     leaves[leaf].entries.resize(size);
     leaves[leaf].rabitq.resize(size);
     leaves[leaf].i8_codes.resize(size * model.dim);
   });
   base::ForkJoinPool::shared().parallel_ranges(
       records.size(), ENCODING_BATCH, [&](size_t begin, size_t end) {
-        encode_members(records, model, space, assignment, begin, end, leaves);
+        encode_members(records, model, space, leaf_of, clusters, begin, end, leaves);
       });
   return IvfIndex(std::move(model), std::move(records), std::move(leaves));
 }

@@ -1,7 +1,6 @@
 #include "vector/ivf_query.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 
 #include "vector/i8_code.h"
@@ -16,8 +15,6 @@ double dot(std::span<const float> a, std::span<const float> b) {
 }
 
 }  // namespace
-
-double norm(std::span<const float> values) { return std::sqrt(dot(values, values)); }
 
 LeafQuery::LeafQuery(const RabitqSpace& space, std::span<const float> query, double query_norm,
                      std::span<const float> centroid)

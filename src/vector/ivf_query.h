@@ -10,6 +10,7 @@
 
 #include "vector/ivf_leaf.h"
 #include "vector/rabitq_code.h"
+#include "vector/vector_metric.h"
 
 namespace korvel::vector {
 
@@ -46,8 +47,5 @@ class LeafQuery {
   std::vector<float> rotated_residual_;  // made when it is first needed
   double residual_norm_ = 0;
 };
-
-// As a plain sum in the order of the components.
-double norm(std::span<const float> values);
 
 }  // namespace korvel::vector

@@ -5,6 +5,7 @@
 
 #include "base/assert.h"
 #include "base/fork_join.h"
+#include "vector/clusters.h"
 #include "vector/initial_centroids.h"
 #include "vector/nearest_centroid.h"
 #include "vector/vector_candidate.h"
@@ -24,24 +25,6 @@ void assign(const Points& points, std::span<const float> centroids, std::span<ui
         index.find(points, begin, nearest.subspan(begin, end - begin));
       });
 }
-
-// The points of each centroid, in their order.
-struct Clusters {
-  Clusters(std::span<const uint32_t> assigned, size_t centroids)
-      : starts(centroids + 1), members(assigned.size()) {
-    for (const uint32_t centroid : assigned) ++starts[centroid + 1];
-    for (size_t i = 0; i < centroids; ++i) starts[i + 1] += starts[i];
-    std::vector<uint32_t> next(starts.begin(), starts.end() - 1);
-    for (uint32_t i = 0; i < assigned.size(); ++i) members[next[assigned[i]]++] = i;
-  }
-
-  std::span<const uint32_t> operator[](size_t centroid) const {
-    return std::span(members).subspan(starts[centroid], starts[centroid + 1] - starts[centroid]);
-  }
-
-  std::vector<uint32_t> starts;
-  std::vector<uint32_t> members;
-};
 
 // Moves each centroid to the mean of its points.
 void move_to_means(const Points& points, const Clusters& clusters, std::span<float> centroids) {

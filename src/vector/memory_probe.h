@@ -1,4 +1,5 @@
-// Probes an index whose leaves and vectors are in memory, for tests and benchmarks.
+// Probes an index whose leaves and vectors are in memory, and what to measure that by, for tests
+// and benchmarks.
 #pragma once
 
 #include <algorithm>
@@ -7,8 +8,10 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
+#include "vector/flat_index.h"
 #include "vector/ivf_leaf.h"
 #include "vector/ivf_probe.h"
 #include "vector/vector_error.h"
@@ -31,6 +34,22 @@ inline IvfProbeResult probe_memory(const IvfProber& prober, const std::vector<Iv
     return {};
   };
   return prober.probe(query, k, selector, filter, params, load_leaf, load_record).value();
+}
+
+// A filter that admits one document in ten.
+inline constexpr auto one_in_ten = [](const index::DocVersionId& document) {
+  return document.log_position % 10 == 0;
+};
+
+// Exact search over all vectors, or over those of one_in_ten.
+inline FlatVectorIndex exact_index(const VectorSet& records, VectorMetric metric,
+                                   bool is_filtered) {
+  VectorSet admitted(records.dimension());
+  for (size_t i = 0; i < records.size(); ++i) {
+    if (is_filtered && !one_in_ten(records.key(i).identity)) continue;
+    std::ranges::copy(records.values(i), admitted.append(records.key(i)).begin());
+  }
+  return FlatVectorIndex::create(std::move(admitted), metric).value();
 }
 
 }  // namespace korvel::vector

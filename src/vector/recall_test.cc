@@ -22,10 +22,6 @@ constexpr uint64_t VECTORS = 8'000;
 constexpr uint64_t QUERIES = 100;
 constexpr uint64_t K = 10;
 
-constexpr auto is_wanted = [](const index::DocVersionId& document) {
-  return document.log_position % 10 == 0;
-};
-
 TEST(Recall, StaysAboveItsFloors) {
   const SampleVectors vectors(DIM);
   const IvfIndex index =
@@ -37,14 +33,9 @@ TEST(Recall, StaysAboveItsFloors) {
     model.metric = metric;
     const IvfProber prober(std::move(model));
     for (const bool is_filtered : {false, true}) {
-      VectorSet admitted(DIM);
-      for (size_t i = 0; i < records.size(); ++i) {
-        if (is_filtered && !is_wanted(records.key(i).identity)) continue;
-        std::ranges::copy(records.values(i), admitted.append(records.key(i)).begin());
-      }
-      const FlatVectorIndex exact = FlatVectorIndex::create(std::move(admitted), metric).value();
+      const FlatVectorIndex exact = exact_index(records, metric, is_filtered);
       std::optional<IvfProber::Filter> filter;
-      if (is_filtered) filter.emplace(is_wanted);
+      if (is_filtered) filter.emplace(one_in_ten);
 
       std::map<uint64_t, int64_t> found;  // by the number of leaves
       for (uint64_t i = 0; i < QUERIES; ++i) {

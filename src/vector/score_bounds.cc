@@ -108,8 +108,8 @@ class Bounder {
 
 }  // namespace
 
-std::vector<uint32_t> shortlist(VectorMetric metric, std::span<const float> query,
-                                std::span<const float> stored, uint64_t k) {
+std::vector<uint32_t> possible_best(VectorMetric metric, std::span<const float> query,
+                                    std::span<const float> stored, uint64_t k) {
   if (k == 0) return {};
   const size_t dim = query.size();
   const size_t count = stored.size() / dim;

@@ -16,7 +16,7 @@ namespace korvel::vector {
 // The numbers, ascending, of vectors among which are the `k` with the highest scores, those of
 // equal scores by their numbers. `stored` holds vectors of the query's length end to end. When `k`
 // is no small part of them, these are all.
-std::vector<uint32_t> shortlist(VectorMetric metric, std::span<const float> query,
-                                std::span<const float> stored, uint64_t k);
+std::vector<uint32_t> possible_best(VectorMetric metric, std::span<const float> query,
+                                    std::span<const float> stored, uint64_t k);
 
 }  // namespace korvel::vector

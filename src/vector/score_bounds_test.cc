@@ -46,7 +46,7 @@ TEST(Shortlist, HasTheBestWhenSumsSayOtherwise) {
       stored.insert(stored.end(), best.begin(), best.end());
       for (int i = 0; i < 20; ++i) stored.insert(stored.end(), other.begin(), other.end());
       ASSERT_GT(score(metric, query, best), score(metric, query, rival));
-      EXPECT_EQ(shortlist(metric, query, stored, 1), (std::vector<uint32_t>{0, 1}))
+      EXPECT_EQ(possible_best(metric, query, stored, 1), (std::vector<uint32_t>{0, 1}))
           << metric_name(metric) << " with " << lanes << " lanes";
     };
     // The root of HALF_STEP: the squares of these are what sums lose or count twice.

@@ -16,18 +16,18 @@ namespace {
 // Vectors whose norms are worked out at a time.
 constexpr size_t CHUNK = 512;
 
-double norm(std::span<const float> values) {
-  double sum = -0.0;
-  for (const double value : values) sum += value * value;
-  return std::sqrt(sum);
-}
-
 double cosine_of(double dot_product, double query_norm, double stored_norm) {
   if (query_norm == 0 || stored_norm == 0) return 0;
   return dot_product / (query_norm * stored_norm);
 }
 
 }  // namespace
+
+double norm(std::span<const float> values) {
+  double sum = -0.0;
+  for (const double value : values) sum += value * value;
+  return std::sqrt(sum);
+}
 
 std::expected<VectorMetric, std::string> parse_metric(std::string_view text) {
   for (const VectorMetric metric :

@@ -16,6 +16,9 @@ enum class VectorMetric : uint8_t { Cosine = 0, Dot = 1, Euclidean = 2 };
 std::expected<VectorMetric, std::string> parse_metric(std::string_view text);
 std::string_view metric_name(VectorMetric metric);
 
+// The length of a vector, as a plain sum in the order of the components.
+double norm(std::span<const float> values);
+
 // Higher is better. Sums run in 64 bits in the order of the components, so that a pair of vectors
 // has one score wherever it is worked out.
 double score(VectorMetric metric, std::span<const float> query, std::span<const float> stored);
