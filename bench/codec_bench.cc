@@ -7,8 +7,8 @@
 
 #include "korvel/v1/data_service.pb.h"
 #include "korvel/v1/query.pb.h"
-#include "proto/message_codec.h"
-#include "proto/wire_check.h"
+#include "proto/codec/message_codec.h"
+#include "proto/codec/wire_check.h"
 
 namespace korvel::proto {
 namespace {

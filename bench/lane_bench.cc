@@ -9,13 +9,13 @@
 
 #include "base/bytes.h"
 #include "index/index_segment.h"
-#include "storage/base_lanes.h"
-#include "storage/lane_root.h"
-#include "storage/pass_lane.h"
-#include "storage/position_frame.h"
-#include "storage/posting_frame.h"
-#include "storage/prepared_base.h"
-#include "storage/structure_value.h"
+#include "storage/format/lane_root.h"
+#include "storage/format/position_frame.h"
+#include "storage/format/posting_frame.h"
+#include "storage/format/structure_value.h"
+#include "storage/lanes/base_lanes.h"
+#include "storage/lanes/pass_lane.h"
+#include "storage/lanes/prepared_base.h"
 
 namespace korvel::storage {
 namespace {

@@ -8,8 +8,8 @@
 #include <benchmark/benchmark.h>
 
 #include "base/bytes.h"
-#include "peladb/comparator.h"
-#include "peladb/mem_table.h"
+#include "peladb/common/comparator.h"
+#include "peladb/memtable/mem_table.h"
 
 namespace {
 

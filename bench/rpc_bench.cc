@@ -12,9 +12,9 @@
 #include <grpcpp/generic/generic_stub.h>
 #include <malloc.h>
 
-#include "proto/message_codec.h"
-#include "proto/rpc_channel.h"
-#include "proto/rpc_server.h"
+#include "proto/client/rpc_channel.h"
+#include "proto/codec/message_codec.h"
+#include "proto/server/rpc_server.h"
 
 namespace korvel::proto {
 namespace {

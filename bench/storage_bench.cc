@@ -9,14 +9,14 @@
 #include "base/temp_dir.h"
 #include "dsl/cqp_parser.h"
 #include "index/index_segment.h"
-#include "planner/sample_documents.h"
+#include "planner/testing/sample_documents.h"
 #include "planner/unit_lowering.h"
-#include "storage/metadata_batch.h"
-#include "storage/prepared_base.h"
-#include "storage/segment_install.h"
-#include "storage/segment_reader.h"
-#include "storage/segment_walk.h"
-#include "storage/storage_db.h"
+#include "storage/database/metadata_batch.h"
+#include "storage/database/storage_db.h"
+#include "storage/install/segment_install.h"
+#include "storage/lanes/prepared_base.h"
+#include "storage/read/segment_reader.h"
+#include "storage/read/segment_walk.h"
 
 namespace korvel::storage {
 namespace {

@@ -13,13 +13,13 @@
 
 #include "base/bytes.h"
 #include "base/temp_dir.h"
-#include "peladb/block_cache.h"
-#include "peladb/bloom.h"
-#include "peladb/db_iterator.h"
-#include "peladb/local_tier.h"
-#include "peladb/table_cache.h"
-#include "peladb/table_iterator.h"
-#include "peladb/table_writer.h"
+#include "peladb/family/db_iterator.h"
+#include "peladb/table/block_cache.h"
+#include "peladb/table/bloom.h"
+#include "peladb/table/table_cache.h"
+#include "peladb/table/table_iterator.h"
+#include "peladb/table/table_writer.h"
+#include "peladb/tier/local_tier.h"
 
 namespace {
 

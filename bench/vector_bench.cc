@@ -13,11 +13,11 @@
 #include <benchmark/benchmark.h>
 
 #include "base/fork_join.h"
-#include "vector/flat_index.h"
-#include "vector/ivf_index.h"
-#include "vector/ivf_probe.h"
-#include "vector/memory_probe.h"
-#include "vector/sample_vectors.h"
+#include "vector/ivf/ivf_index.h"
+#include "vector/ivf/ivf_probe.h"
+#include "vector/space/flat_index.h"
+#include "vector/testing/memory_probe.h"
+#include "vector/testing/sample_vectors.h"
 
 namespace korvel::vector {
 namespace {

@@ -7,7 +7,7 @@
 #include <benchmark/benchmark.h>
 
 #include "base/temp_dir.h"
-#include "peladb/write_ahead_log.h"
+#include "peladb/log/write_ahead_log.h"
 
 namespace {
 

@@ -7,6 +7,10 @@ add_compile_options(
   # g++ 12 sees overlaps in std::string's own code where there are none.
   $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
 
+if(KORVEL_WERROR)
+  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Werror>)
+endif()
+
 if(CMAKE_BUILD_TYPE STREQUAL "Debug")
   add_compile_definitions(KORVEL_DEBUG_CHECKS)
 endif()

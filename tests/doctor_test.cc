@@ -7,7 +7,7 @@
 
 #include "base/temp_dir.h"
 #include "korva_process.h"
-#include "objstore/s3_test_server.h"
+#include "objstore/testing/s3_test_server.h"
 
 namespace {
 

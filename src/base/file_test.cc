@@ -9,7 +9,7 @@
 
 #include "base/log.h"
 #include "base/temp_dir.h"
-#include "base/test_environment.h"
+#include "base/testing/test_environment.h"
 
 // Stands in for the system's function, so that a test can have a file that takes nothing.
 static bool file_takes_nothing = false;

@@ -1,7 +1,7 @@
 #include "cli/bucket_store.h"
 
 #include "base/result.h"
-#include "server/bucket_url.h"
+#include "server/bucket/bucket_url.h"
 
 namespace korvel::cli {
 

@@ -6,7 +6,7 @@
 
 #include "manifest/object_keys.h"
 #include "objstore/object_store.h"
-#include "server/server_error.h"
+#include "server/common/server_error.h"
 
 namespace korvel::cli {
 

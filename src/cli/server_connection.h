@@ -5,8 +5,8 @@
 #include <string>
 
 #include "cli/error_chain.h"
-#include "proto/data_client.h"
-#include "proto/namespace_client.h"
+#include "proto/client/data_client.h"
+#include "proto/client/namespace_client.h"
 
 namespace korvel::cli {
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "korvel/v1/data_service.grpc.pb.h"
-#include "proto/rpc_client_peers.h"
+#include "proto/testing/rpc_client_peers.h"
 
 namespace korvel::cli {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "base/file.h"
 #include "base/temp_dir.h"
-#include "base/test_environment.h"
+#include "base/testing/test_environment.h"
 #include "config/flatten_yaml.h"
 
 namespace korvel::config {

@@ -55,7 +55,8 @@ class Settings {
 };
 
 // "NAME=value" of an environment variable, or "NAME=<unset>", for diagnostics. The key to the
-// bucket is never shown, nor is a login within a URL. Must not race with changes of the environment.
+// bucket is never shown, nor is a login within a URL. Must not race with changes of the
+// environment.
 std::string env_line(const std::string& name);
 
 }  // namespace korvel::config

@@ -6,7 +6,7 @@
 
 #include "dsl/cqp_sequence.h"
 #include "dsl/parsed_node.h"
-#include "dsl/query_outline.h"
+#include "dsl/testing/query_outline.h"
 
 namespace korvel::dsl::cqp {
 namespace {

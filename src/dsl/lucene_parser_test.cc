@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "dsl/query_outline.h"
+#include "dsl/testing/query_outline.h"
 
 namespace korvel::dsl::lucene {
 namespace {

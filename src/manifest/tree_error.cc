@@ -24,6 +24,6 @@ struct Message {
 
 }  // namespace
 
-std::string TreeError::message() const { return std::visit(Message{}, failure_); }
+std::string TreeError::message() const { return std::visit(Message{}, failure()); }
 
 }  // namespace korvel::manifest

@@ -2,18 +2,17 @@
 // words in front of these texts.
 #pragma once
 
-#include <concepts>
 #include <expected>
 #include <string>
 #include <utility>
 #include <variant>
 
 #include "base/digest.h"
+#include "base/error_of.h"
 
 namespace korvel::manifest {
 
-class TreeError {
- public:
+struct TreeErrorKinds {
   struct Missing {
     base::ContentDigest node;
   };
@@ -33,23 +32,13 @@ class TreeError {
     std::string cause;
   };
   using Failure = std::variant<Missing, DigestMismatch, Corrupt, Store, RootAdvanced>;
+};
 
-  // Implicit: `return std::unexpected(TreeError::Corrupt{...})` in a function whose error this is.
-  template <typename Kind>
-  requires std::constructible_from<Failure, Kind> &&
-      (!std::same_as<std::remove_cvref_t<Kind>, TreeError>)TreeError(Kind&& failure)  // NOLINT
-      : failure_(std::forward<Kind>(failure)) {}
-
-  const Failure& failure() const { return failure_; }
-  template <typename Kind>
-  bool is() const {
-    return std::holds_alternative<Kind>(failure_);
-  }
+class TreeError : public base::ErrorOf<TreeErrorKinds> {
+ public:
+  using ErrorOf::ErrorOf;
 
   std::string message() const;
-
- private:
-  Failure failure_;
 };
 
 template <typename T>

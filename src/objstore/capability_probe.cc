@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include "base/clock.h"
 #include "base/result.h"
 #include "objstore/contender_race.h"
 
@@ -67,12 +68,7 @@ void remove_objects(ObjectStore& store, const std::string& prefix) {
 
 }  // namespace
 
-std::string run_id() {
-  const auto since_epoch = std::chrono::system_clock::now().time_since_epoch();
-  const int64_t nanoseconds =
-      std::chrono::duration_cast<std::chrono::nanoseconds>(since_epoch).count();
-  return fmt::format("{}.{}", ::getpid(), std::max<int64_t>(nanoseconds, 0));
-}
+std::string run_id() { return fmt::format("{}.{}", ::getpid(), base::wall_clock_ns()); }
 
 std::string preflight_prefix() { return "_korvel/preflight/" + run_id(); }
 

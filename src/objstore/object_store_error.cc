@@ -26,6 +26,6 @@ struct Message {
 
 }  // namespace
 
-std::string ObjectStoreError::message() const { return std::visit(Message{}, failure_); }
+std::string ObjectStoreError::message() const { return std::visit(Message{}, failure()); }
 
 }  // namespace korvel::objstore

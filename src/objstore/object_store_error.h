@@ -2,19 +2,18 @@
 // texts reach operators unchanged.
 #pragma once
 
-#include <concepts>
 #include <cstdint>
 #include <expected>
 #include <string>
 #include <utility>
 #include <variant>
 
+#include "base/error_of.h"
 #include "base/file.h"
 
 namespace korvel::objstore {
 
-class ObjectStoreError {
- public:
+struct ObjectStoreErrorKinds {
   // The condition of a put did not hold; nothing was written.
   struct PreconditionFailed {
     std::string key;
@@ -38,37 +37,20 @@ class ObjectStoreError {
     std::string message;
   };
   using Failure = std::variant<PreconditionFailed, Conflict, NotFound, RangeOutOfBounds, Other>;
+};
 
-  // Implicit: `return std::unexpected(ObjectStoreError::NotFound{key})` in a function whose error
-  // this is.
-  template <typename Kind>
-  requires std::constructible_from<Failure, Kind> &&
-      (!std::same_as<std::remove_cvref_t<Kind>, ObjectStoreError>)
-          ObjectStoreError(Kind&& failure)  // NOLINT
-      : failure_(std::forward<Kind>(failure)) {}
+class ObjectStoreError : public base::ErrorOf<ObjectStoreErrorKinds> {
+ public:
+  using ErrorOf::ErrorOf;
 
   // Other, with the system's own text. Implicit, so that KORVEL_TRY wraps it.
   ObjectStoreError(const base::IoError& error)
       : ObjectStoreError(Other{error.message()}) {}  // NOLINT
 
-  const Failure& failure() const { return failure_; }
-  template <typename Kind>
-  bool is() const {
-    return std::holds_alternative<Kind>(failure_);
-  }
-  // The failure if it is of this kind, else nullptr; valid as long as this error.
-  template <typename Kind>
-  const Kind* as() const {
-    return std::get_if<Kind>(&failure_);
-  }
-
   // Whether a conditional put lost to another writer: PreconditionFailed or Conflict.
   bool is_lost_race() const { return is<PreconditionFailed>() || is<Conflict>(); }
 
   std::string message() const;
-
- private:
-  Failure failure_;
 };
 
 template <typename T>

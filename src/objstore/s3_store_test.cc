@@ -6,10 +6,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/test_environment.h"
+#include "base/testing/test_environment.h"
 #include "objstore/s3_bucket.h"
-#include "objstore/s3_test_server.h"
-#include "objstore/store_contract.h"
+#include "objstore/testing/s3_test_server.h"
+#include "objstore/testing/store_contract.h"
 
 namespace korvel::objstore {
 namespace {

@@ -1,4 +1,4 @@
-#include "objstore/store_contract.h"
+#include "objstore/testing/store_contract.h"
 
 #include <array>
 #include <barrier>

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "base/test_environment.h"
+#include "base/testing/test_environment.h"
 
 namespace korvel::objstore {
 namespace {

@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "objstore/contender_race.h"
-#include "objstore/store_contract.h"
+#include "objstore/testing/store_contract.h"
 
 int main(int argc, char** argv) {
   using namespace korvel::objstore;

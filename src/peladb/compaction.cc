@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "base/result.h"
-#include "peladb/column_family.h"
+#include "peladb/common/fail_stop_latch.h"
+#include "peladb/common/key_range_lock.h"
 #include "peladb/compaction_job.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
-#include "peladb/fail_stop_latch.h"
-#include "peladb/key_range_lock.h"
+#include "peladb/family/column_family.h"
 
 namespace peladb {
 

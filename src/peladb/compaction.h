@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "peladb/db_error.h"
+#include "peladb/common/db_error.h"
 
 namespace peladb {
 

@@ -6,14 +6,14 @@
 #include <utility>
 #include <vector>
 
+#include "base/clock.h"
 #include "base/result.h"
+#include "peladb/common/merged_iterator.h"
 #include "peladb/compaction_output.h"
 #include "peladb/db_internal.h"
-#include "peladb/level_iterator.h"
-#include "peladb/merged_iterator.h"
-#include "peladb/older_versions.h"
-#include "peladb/table_iterator.h"
-#include "peladb/wall_clock.h"
+#include "peladb/family/older_versions.h"
+#include "peladb/table/level_iterator.h"
+#include "peladb/table/table_iterator.h"
 
 namespace peladb {
 
@@ -34,7 +34,7 @@ class CompactionRetention {
 
  private:
   const uint64_t limit_;
-  const int64_t now_ = wall_clock();
+  const int64_t now_ = korvel::base::wall_clock_ns();
   OlderVersions* const older_;
   bool is_settled_ = false;  // the version that the oldest reader sees of this key has passed
 };

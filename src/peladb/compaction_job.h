@@ -12,10 +12,10 @@
 #include <memory>
 #include <optional>
 
-#include "peladb/column_family.h"
-#include "peladb/db_error.h"
-#include "peladb/key_range_lock.h"
-#include "peladb/table.h"
+#include "peladb/common/db_error.h"
+#include "peladb/common/key_range_lock.h"
+#include "peladb/family/column_family.h"
+#include "peladb/table/table.h"
 
 namespace peladb {
 

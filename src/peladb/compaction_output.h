@@ -12,8 +12,8 @@
 #include <string>
 #include <string_view>
 
-#include "peladb/column_family.h"
-#include "peladb/options.h"
+#include "peladb/common/options.h"
+#include "peladb/family/column_family.h"
 #include "peladb/table_run.h"
 
 namespace peladb {

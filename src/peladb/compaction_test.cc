@@ -13,14 +13,14 @@
 
 #include "base/log.h"
 #include "base/temp_dir.h"
-#include "peladb/column_family.h"
+#include "peladb/common/key_range_lock.h"
 #include "peladb/compaction_job.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
-#include "peladb/disk_calls.h"
+#include "peladb/family/column_family.h"
 #include "peladb/ingestion.h"
-#include "peladb/key_range_lock.h"
-#include "peladb/table_iterator.h"
+#include "peladb/table/table_iterator.h"
+#include "peladb/testing/disk_calls.h"
 
 namespace peladb {
 namespace {

@@ -16,8 +16,8 @@
 #include "base/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/ingestion.h"
-#include "peladb/test_environment.h"
-#include "peladb/test_lanes.h"
+#include "peladb/testing/test_environment.h"
+#include "peladb/testing/test_lanes.h"
 
 namespace peladb {
 namespace {

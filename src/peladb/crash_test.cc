@@ -16,9 +16,9 @@
 
 #include "base/temp_dir.h"
 #include "peladb/db.h"
-#include "peladb/disk_calls.h"
-#include "peladb/test_environment.h"
-#include "peladb/test_lanes.h"
+#include "peladb/testing/disk_calls.h"
+#include "peladb/testing/test_environment.h"
+#include "peladb/testing/test_lanes.h"
 
 #ifdef __SANITIZE_THREAD__
 // Writers that end without closing the database leave its threads behind, as they should.

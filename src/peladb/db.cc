@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "base/result.h"
-#include "peladb/block_cache.h"
-#include "peladb/column_family.h"
+#include "peladb/common/fail_stop_latch.h"
 #include "peladb/db_internal.h"
-#include "peladb/fail_stop_latch.h"
+#include "peladb/family/column_family.h"
+#include "peladb/table/block_cache.h"
 
 namespace peladb {
 

@@ -23,12 +23,12 @@
 #include <utility>
 #include <vector>
 
-#include "peladb/column_family_stats.h"
-#include "peladb/db_error.h"
-#include "peladb/db_iterator.h"
-#include "peladb/duration.h"
-#include "peladb/options.h"
-#include "peladb/striped.h"
+#include "peladb/common/db_error.h"
+#include "peladb/common/duration.h"
+#include "peladb/common/options.h"
+#include "peladb/common/striped.h"
+#include "peladb/family/column_family_stats.h"
+#include "peladb/family/db_iterator.h"
 
 namespace peladb {
 

@@ -6,12 +6,12 @@
 #include <fmt/format.h>
 
 #include "base/assert.h"
+#include "base/clock.h"
 #include "base/result.h"
-#include "peladb/column_family.h"
-#include "peladb/comparator.h"
-#include "peladb/fail_stop_latch.h"
+#include "peladb/common/comparator.h"
+#include "peladb/common/fail_stop_latch.h"
+#include "peladb/family/column_family.h"
 #include "peladb/manifest.h"
-#include "peladb/wall_clock.h"
 
 namespace peladb {
 
@@ -153,7 +153,7 @@ Status check_commit_size(uint64_t bytes, uint64_t writes) {
 int64_t expiry_after(Duration ttl) {
   if (ttl.is_zero()) return 0;
   int64_t expiry;
-  if (__builtin_add_overflow(wall_clock(), ttl.to_nanos(), &expiry)) {
+  if (__builtin_add_overflow(korvel::base::wall_clock_ns(), ttl.to_nanos(), &expiry)) {
     return std::numeric_limits<int64_t>::max();
   }
   return expiry;

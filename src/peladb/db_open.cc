@@ -12,18 +12,18 @@
 #include <unistd.h>
 
 #include "base/bytes.h"
+#include "base/clock.h"
 #include "base/hash.h"
 #include "base/result.h"
 #include "base/text.h"
-#include "peladb/block_cache.h"
-#include "peladb/column_family.h"
-#include "peladb/comparator.h"
+#include "peladb/common/comparator.h"
+#include "peladb/common/fail_stop_latch.h"
 #include "peladb/db_internal.h"
-#include "peladb/fail_stop_latch.h"
-#include "peladb/local_tier.h"
+#include "peladb/family/column_family.h"
 #include "peladb/manifest.h"
-#include "peladb/table_cache.h"
-#include "peladb/wall_clock.h"
+#include "peladb/table/block_cache.h"
+#include "peladb/table/table_cache.h"
+#include "peladb/tier/local_tier.h"
 
 namespace peladb {
 
@@ -167,7 +167,7 @@ Status resolve_partition_fn(const Options& options, const std::string& family,
 uint64_t mint_instance_nonce(const std::string& directory) {
   std::string seed = directory;
   korvel::base::put_be64(seed, 0);  // the upper half of a 128-bit time
-  korvel::base::put_be64(seed, static_cast<uint64_t>(wall_clock()));
+  korvel::base::put_be64(seed, static_cast<uint64_t>(korvel::base::wall_clock_ns()));
   korvel::base::put_be32(seed, static_cast<uint32_t>(getpid()));
   return korvel::base::load_be64(korvel::base::sha256(seed).data());
 }

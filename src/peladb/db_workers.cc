@@ -8,10 +8,10 @@
 
 #include "base/assert.h"
 #include "base/log.h"
-#include "peladb/column_family.h"
+#include "peladb/common/fail_stop_latch.h"
 #include "peladb/compaction.h"
 #include "peladb/db_internal.h"
-#include "peladb/fail_stop_latch.h"
+#include "peladb/family/column_family.h"
 
 namespace peladb {
 

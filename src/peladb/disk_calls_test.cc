@@ -1,4 +1,4 @@
-#include "peladb/disk_calls.h"
+#include "peladb/testing/disk_calls.h"
 
 #include <atomic>
 #include <cerrno>

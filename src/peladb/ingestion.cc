@@ -7,15 +7,15 @@
 #include <vector>
 
 #include "base/assert.h"
+#include "base/clock.h"
 #include "base/fork_join.h"
 #include "base/result.h"
-#include "peladb/column_family.h"
-#include "peladb/comparator.h"
+#include "peladb/common/comparator.h"
+#include "peladb/common/fail_stop_latch.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
-#include "peladb/fail_stop_latch.h"
+#include "peladb/family/column_family.h"
 #include "peladb/table_run.h"
-#include "peladb/wall_clock.h"
 
 namespace peladb {
 
@@ -32,7 +32,7 @@ DbError database_closed() { return DbError::read_only("database is closed"); }
 
 TableMeta created_now() {
   TableMeta meta;
-  meta.created_at = static_cast<uint64_t>(wall_clock());
+  meta.created_at = static_cast<uint64_t>(korvel::base::wall_clock_ns());
   return meta;
 }
 

@@ -11,8 +11,8 @@
 #include <span>
 #include <string_view>
 
-#include "peladb/db_error.h"
-#include "peladb/duration.h"
+#include "peladb/common/db_error.h"
+#include "peladb/common/duration.h"
 
 namespace peladb {
 

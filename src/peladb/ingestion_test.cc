@@ -9,8 +9,8 @@
 #include <gtest/gtest.h>
 
 #include "base/temp_dir.h"
-#include "peladb/column_family.h"
 #include "peladb/db.h"
+#include "peladb/family/column_family.h"
 
 namespace peladb {
 namespace {

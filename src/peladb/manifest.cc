@@ -9,7 +9,7 @@
 #include "base/hash.h"
 #include "base/result.h"
 #include "base/utf8.h"
-#include "peladb/length_prefixed.h"
+#include "peladb/common/length_prefixed.h"
 
 namespace peladb::manifest {
 

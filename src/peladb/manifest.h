@@ -10,9 +10,9 @@
 #include <string_view>
 #include <vector>
 
-#include "peladb/db_error.h"
-#include "peladb/options.h"
-#include "peladb/table_meta.h"
+#include "peladb/common/db_error.h"
+#include "peladb/common/options.h"
+#include "peladb/table/table_meta.h"
 
 namespace peladb {
 

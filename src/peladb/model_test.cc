@@ -10,10 +10,10 @@
 #include <gtest/gtest.h>
 
 #include "base/temp_dir.h"
-#include "peladb/comparator.h"
+#include "peladb/common/comparator.h"
 #include "peladb/db.h"
 #include "peladb/ingestion.h"
-#include "peladb/test_environment.h"
+#include "peladb/testing/test_environment.h"
 
 namespace peladb {
 namespace {

@@ -27,9 +27,9 @@
 #include "base/file.h"
 #include "base/temp_dir.h"
 #include "peladb/db.h"
-#include "peladb/disk_calls.h"
-#include "peladb/test_environment.h"
-#include "peladb/test_lanes.h"
+#include "peladb/testing/disk_calls.h"
+#include "peladb/testing/test_environment.h"
+#include "peladb/testing/test_lanes.h"
 
 namespace peladb {
 namespace {

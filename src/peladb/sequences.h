@@ -13,7 +13,7 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "peladb/striped.h"
+#include "peladb/common/striped.h"
 
 namespace peladb {
 

@@ -14,8 +14,8 @@
 #include <mutex>
 #include <vector>
 
+#include "peladb/common/striped.h"
 #include "peladb/sequences.h"
-#include "peladb/striped.h"
 
 namespace peladb {
 

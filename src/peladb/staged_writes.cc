@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "base/hash.h"
-#include "peladb/column_family.h"
-#include "peladb/comparator.h"
+#include "peladb/common/comparator.h"
+#include "peladb/family/column_family.h"
 
 namespace peladb {
 

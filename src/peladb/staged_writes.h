@@ -12,8 +12,8 @@
 #include <string_view>
 #include <vector>
 
-#include "peladb/internal_iterator.h"
-#include "peladb/write_record.h"
+#include "peladb/common/internal_iterator.h"
+#include "peladb/common/write_record.h"
 
 namespace peladb {
 

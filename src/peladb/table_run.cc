@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "base/result.h"
-#include "peladb/column_family.h"
 #include "peladb/db_internal.h"
-#include "peladb/table_writer.h"
+#include "peladb/family/column_family.h"
+#include "peladb/table/table_writer.h"
 
 namespace peladb {
 

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "base/thread.h"
-#include "peladb/db_error.h"
-#include "peladb/table.h"
-#include "peladb/table_meta.h"
-#include "peladb/write_record.h"
+#include "peladb/common/db_error.h"
+#include "peladb/common/write_record.h"
+#include "peladb/table/table.h"
+#include "peladb/table/table_meta.h"
 
 namespace peladb {
 

@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "base/temp_dir.h"
-#include "peladb/column_family.h"
+#include "peladb/common/fail_stop_latch.h"
 #include "peladb/db.h"
-#include "peladb/fail_stop_latch.h"
+#include "peladb/family/column_family.h"
 #include "peladb/staged_writes.h"
 
 namespace peladb {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "index/index_segment.h"
-#include "planner/sample_documents.h"
-#include "planner/search_oracle.h"
+#include "planner/testing/sample_documents.h"
+#include "planner/testing/search_oracle.h"
 
 namespace korvel::planner {
 namespace {

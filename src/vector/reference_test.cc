@@ -20,16 +20,16 @@
 #include <gtest/gtest.h>
 
 #include "base/fork_join.h"
-#include "peladb/test_environment.h"
-#include "vector/flat_index.h"
-#include "vector/ivf_index.h"
-#include "vector/ivf_probe.h"
-#include "vector/kmeans.h"
-#include "vector/memory_probe.h"
-#include "vector/plain_reference.h"
-#include "vector/rotation.h"
-#include "vector/simd_level.h"
-#include "vector/vector_metric.h"
+#include "peladb/testing/test_environment.h"
+#include "vector/ivf/ivf_index.h"
+#include "vector/ivf/ivf_probe.h"
+#include "vector/ivf/rotation.h"
+#include "vector/kmeans/kmeans.h"
+#include "vector/simd/simd_level.h"
+#include "vector/space/flat_index.h"
+#include "vector/space/vector_metric.h"
+#include "vector/testing/memory_probe.h"
+#include "vector/testing/plain_reference.h"
 
 namespace korvel::vector {
 namespace {

@@ -1,0 +1,289 @@
+// One key space of a database: its configuration and key order, its memtables, its log files and
+// its levels of tables, in a directory of its own.
+//
+// A commit calls wait_for_room(), reserves its sequences, and then calls write_batch(), which
+// appends to the log and then to the memtable. A full memtable is rotated: a new one and a new log
+// take over, the old one goes to the flush queue and becomes a table of level 0.
+//
+// Threads: any, for every function without a remark. Reads take no lock that a writer holds for
+// longer than a few instructions. Locks are taken in the order rotation, gate, state; none is held
+// during I/O but the rotation's own, which only another rotation waits for.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "peladb/common/comparator.h"
+#include "peladb/common/db_error.h"
+#include "peladb/common/options.h"
+#include "peladb/common/striped.h"
+#include "peladb/common/write_record.h"
+#include "peladb/family/column_family_state.h"
+#include "peladb/family/column_family_stats.h"
+#include "peladb/family/db_iterator.h"
+#include "peladb/family/db_shared.h"
+
+namespace peladb {
+
+class InternalIterator;
+class KeyRangeLock;
+class TableReader;
+class TableWriter;
+
+// One partition of the bottom level.
+struct PartitionSummary {
+  std::optional<uint64_t> newest;  // the latest creation time; none when a table lacks its own
+  std::string partition;
+  std::string smallest;
+  std::optional<std::string> tier;  // none when the tables lie in the database directory or apart
+};
+
+// The result of a compaction: tables leave the input and the output level, new ones join the
+// latter.
+struct CompactionEdit {
+  uint32_t input_level = 0;
+  uint32_t output_level = 0;
+  std::set<uint64_t> removed;  // table ids
+  TableList added;
+};
+
+// How long a writer pauses while compaction owes more than `soft` bytes, so that it arrives at the
+// full stop at `hard` slowly. 0 turns a limit off.
+std::chrono::microseconds write_pause(uint64_t debt, uint64_t soft, uint64_t hard);
+
+class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
+ public:
+  struct Opened {
+    std::shared_ptr<ColumnFamily> family;
+    uint64_t max_seq;  // the highest sequence in its logs, 0 without records
+  };
+
+  // A family that the MANIFEST lists: takes its tables from there and replays the logs in `dir`.
+  static Result<Opened> open(std::shared_ptr<DbShared> shared, std::string name, std::string dir,
+                             ColumnFamilyConfig config,
+                             std::shared_ptr<const Comparator> comparator,
+                             std::vector<TableMeta> tables);
+  // A new, empty family.
+  static Result<std::shared_ptr<ColumnFamily>> create(std::shared_ptr<DbShared> shared,
+                                                      std::string name, std::string dir,
+                                                      ColumnFamilyConfig config,
+                                                      std::shared_ptr<const Comparator> comparator);
+  ~ColumnFamily();
+
+  // Closes the log; every later write fails. Reads go on for whoever holds a state.
+  void close();
+
+  const std::string& name() const { return name_; }
+  const std::string& dir() const { return dir_; }
+  const ColumnFamilyConfig& config() const { return config_; }
+  const std::shared_ptr<const Comparator>& comparator() const { return comparator_; }
+  const std::shared_ptr<DbShared>& shared() const { return shared_; }
+  uint64_t name_hash() const { return name_hash_; }
+  KeyRangeLock& range_lock() const { return *range_lock_; }
+  ColumnFamilyStats stats() const;
+
+  // Reads. A reader whose sequence is not registered as a snapshot takes the state first and its
+  // sequence afterwards: a compaction may have dropped what an older sequence would need.
+
+  CfStateRef state() const { return state_.load(); }
+
+  // Replaces `value` by the newest version of `key` at or below `read_seq`. NotFound when there is
+  // none, or when it is a deletion or has expired.
+  Status get(const CfState& state, std::string_view key, uint64_t read_seq,
+             std::string& value) const;
+
+  // The sequence of the newest version of `key`, deletions included; 0 when there is none.
+  Result<uint64_t> latest_seq(std::string_view key) const;
+
+  // A scan that is not positioned yet. `own_writes`, the staged writes of a transaction, may be
+  // nullptr; it must live as long as the iterator.
+  DbIterator new_iterator(CfStateRef state, uint64_t read_seq,
+                          std::unique_ptr<InternalIterator> own_writes, Bound lower,
+                          Bound upper) const;
+
+  // Writes.
+
+  // Slows the caller down, or stops it for a while, when flushes or compactions have fallen behind.
+  // Refuses it when the memtable has grown to several times its size, as no new log can be created.
+  // Called before sequences are reserved: a stalled owner of sequences would hide all later
+  // commits.
+  Status wait_for_room();
+
+  // Logs the records, then makes them readable. Waits only for a rotation under way. After a
+  // failure none of them is readable.
+  Status write_batch(std::span<const WriteRecord> records);
+
+  // Hands a full memtable to the flush queue; with `force` also one that is not full. An empty one
+  // stays. When no new log can be created everything stays as it is, and the next write tries
+  // again; only then the result is an error. Running out of memory in the middle ends the process:
+  // writers wait outside.
+  Status rotate_memtable(bool force) noexcept;
+
+  // Flushing and level 0.
+
+  // Writes the memtable as the newest table of level 0 and takes it out of the memtables. The flush
+  // queue calls it for one memtable at a time, oldest first. After an error the memtable stays.
+  Status flush_immutable(const std::shared_ptr<ImmutableMemtable>& memtable, uint64_t table_id);
+  // Deletes the logs of a flushed memtable: only once a MANIFEST that lists its table is on disk.
+  // One that can't be deleted is tried again after the next flush.
+  void remove_logs(ImmutableMemtable& memtable);
+
+  // A writer for table `table_id` of this family, for entries that will go to `level`.
+  Result<std::unique_ptr<TableWriter>> new_table_writer(uint64_t table_id,
+                                                        uint64_t expected_entries,
+                                                        uint32_t level = 0) const;
+  // Ends the writer; the table is durable and belongs to no level yet.
+  Result<TableRef> finish_table(TableWriter& writer, uint64_t table_id) const;
+  // The same with what else is known about the table; the writer's part of `meta` is filled in.
+  Result<TableRef> finish_table(TableWriter& writer, TableMeta meta) const;
+  // Deletes what an abandoned writer or a table that never was installed left behind.
+  void remove_table_files(uint64_t table_id) const;
+  // Puts each table in front of level 0 in turn, all in one step for readers.
+  void install_level0(const TableList& tables);
+  size_t level0_count() const { return state()->level(0).size(); }
+
+  // Tables.
+
+  // The handle of a table that exists, wherever its tier is.
+  TableRef make_table(TableMeta meta) const;
+  std::string table_path(const TableMeta& meta) const;
+  // In the family's own directory, where every table is written.
+  std::string local_table_path(uint64_t table_id) const;
+  // Every table, level 0 first, each level in its order.
+  std::vector<TableMeta> table_metas() const;
+  // Number of tables and their bytes, for each level.
+  std::vector<std::pair<uint64_t, uint64_t>> level_stats() const;
+  // InvalidArgs when the family's derived scheme is not registered.
+  Result<PartitionScheme> partition_scheme() const;
+
+  // Levels, as compaction sees them. Tables that another database published are left out: they are
+  // never rewritten and never deleted. So is a flushed table until its logs are gone: were a
+  // deletion merged away before that, a replay could bring back what it deleted. Levels that don't
+  // exist are empty.
+
+  TableList own_tables(uint32_t level) const;
+  uint64_t level_bytes(uint32_t level) const;
+  // What a level from 1 on may hold before compaction moves some of it deeper.
+  uint64_t level_target(uint32_t level) const;
+  // The own tables of `source` and those of `target` that overlap them; nothing when one of the
+  // latter belongs to another database.
+  TableList pick_inputs(uint32_t source, uint32_t target) const;
+  // Appends the own tables of `level` that overlap [low, high]; true when it met a foreign one.
+  bool collect_overlapping(uint32_t level, std::string_view low, std::string_view high,
+                           TableList& out) const;
+  // Whether a log is left of which all is in tables. The next open replays it, so deletions have to
+  // stay as long as it does. To be asked after own_tables().
+  bool has_flushed_logs() const { return has_flushed_logs_.load(); }
+  void apply_compaction(const CompactionEdit& edit);
+  // Takes the oldest tables out of level 0 while it holds more than `max_bytes`, and those older
+  // than `max_age`; 0 means no limit. Returns them.
+  TableList fifo_drop(uint64_t max_bytes, Duration max_age);
+  // Recomputes what compaction owes, which write flow control looks at.
+  void update_compaction_debt();
+
+  // The bottom level and its partitions.
+
+  uint32_t bottom_level() const;
+  std::vector<PartitionSummary> bottom_partitions() const;
+  TableList partition_tables(std::string_view partition) const;
+  bool bottom_overlaps(std::string_view low, std::string_view high) const;
+  void add_to_bottom(TableRef table);
+  // Each table takes the place of the one with its id, or is added.
+  void replace_in_bottom(const TableList& tables);
+
+  // What compaction keeps from one run to the next.
+  struct CompactionProgress {
+    std::mutex running;  // held by manual and first-in-first-out runs
+    std::mutex cursors_mutex;
+    std::map<uint32_t, std::string> cursors;  // by level: the largest key last picked there
+    std::atomic<uint64_t> completed{0};
+  };
+  CompactionProgress& compaction() const { return compaction_; }
+
+ private:
+  ColumnFamily(std::shared_ptr<DbShared> shared, std::string name, std::string dir,
+               ColumnFamilyConfig config, std::shared_ptr<const Comparator> comparator);
+
+  Result<Levels> build_levels(std::vector<TableMeta> tables) const;
+  // Into the empty memtable; returns the highest sequence. Opens the log that goes on from there.
+  Result<uint64_t> replay_logs();
+  Status open_first_log();
+  Result<std::unique_ptr<WalHandle>> create_log(uint64_t number) const;
+  std::string log_path(uint64_t number) const;
+
+  // Publishes a copy of the state after `edit` changed it. Called with a lock held: `edit` must not
+  // publish itself.
+  void edit_state(korvel::base::FunctionRef<void(CfState&)> edit);
+  // The same for one level, which exists.
+  void edit_level(uint32_t level, korvel::base::FunctionRef<void(TableList&)> edit);
+  void sort_by_smallest(TableList& tables) const;
+
+  Result<TableRef> write_table(const MemTable& memtable, uint64_t table_id) const;
+
+  bool has_room() const;
+  // Whether the memtable has grown far beyond its size, as no new log could be created.
+  bool is_overfull() const;
+  // The rotation itself, whatever the memtable's size. The caller holds rotation_mutex_.
+  Status replace_memtable() noexcept;
+  class GateEntry;  // a writer's stay inside
+  void enter_gate();
+  void leave_gate();
+  // Keeps writers out and waits for those inside.
+  void shut_gate();
+  void open_gate();
+  void wake_waiters();
+
+  const std::shared_ptr<DbShared> shared_;
+  const std::string name_;
+  const std::string dir_;
+  const ColumnFamilyConfig config_;
+  const std::shared_ptr<const Comparator> comparator_;
+  const std::shared_ptr<KeyRangeLock> range_lock_;
+  const uint64_t name_hash_;
+
+  std::mutex state_mutex_;  // one publication at a time
+  StripedRef<CfState> state_;
+  std::atomic<uint64_t> immutable_count_{0};  // as published
+
+  // Writers between enter_gate() and leave_gate(), and a bit that keeps new ones out. The
+  // fields below change only while the gate is shut and nobody is inside, so writers read them
+  // without a lock.
+  alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> gate_{0};
+  std::shared_ptr<MemTable> active_;
+  std::unique_ptr<WalHandle> wal_;      // none in a read-only database and after close()
+  std::vector<std::string> wal_paths_;  // every log that may hold records of `active_`
+  uint64_t wal_number_ = 0;
+
+  std::atomic<bool> is_rotation_overdue_{false};  // the last one found no new log
+
+  std::mutex rotation_mutex_;  // held for a whole rotation
+  std::mutex gate_mutex_;      // only for waiting on gate_changed_
+  std::condition_variable gate_changed_;
+
+  std::atomic<uint64_t> logged_table_{0};  // the last flushed table, while its logs are there
+  std::vector<std::string> flushed_logs_;  // not deleted yet; only for remove_logs()
+  std::atomic<bool> has_flushed_logs_{false};
+  std::mutex debt_mutex_;  // held while the next is worked out
+  std::atomic<uint64_t> pending_compaction_bytes_{0};
+  mutable CompactionProgress compaction_;
+
+  std::atomic<uint64_t> flush_count_{0};
+  mutable StripedCounter get_count_;
+  mutable StripedCounter bloom_negative_count_;
+  mutable StripedCounter table_probe_count_;
+};
+
+}  // namespace peladb

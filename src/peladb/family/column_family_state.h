@@ -1,0 +1,49 @@
+// What a read of a column family sees: its memtables and its levels of tables at one moment.
+//
+// A CfState never changes once it is published; every rotation, flush, compaction and ingestion
+// publishes a new one. Whoever holds a reference can go on reading all of it, also when the family
+// has moved on or is closed.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "peladb/table/table.h"
+
+namespace peladb {
+
+class MemTable;
+class TableIndex;
+class WalHandle;
+
+// A full memtable that waits to be flushed, and the logs that have to outlive it.
+struct ImmutableMemtable {
+  std::shared_ptr<MemTable> memtable;
+  uint64_t max_seq = 0;
+  std::vector<std::string> wal_paths;
+  std::unique_ptr<WalHandle> wal;  // the last of these logs, still open
+
+  ImmutableMemtable();
+  ~ImmutableMemtable();
+};
+
+// Level 0 holds tables in order of age, the newest first; their keys overlap. Each deeper level is
+// sorted by smallest key, and its tables share no key. There is always a level 0.
+using Levels = std::vector<std::shared_ptr<const TableList>>;
+
+struct CfState {
+  std::shared_ptr<MemTable> active;
+  std::vector<std::shared_ptr<const ImmutableMemtable>> immutables;  // oldest first
+  Levels levels;
+  // For each level but the first, its tables by their largest keys: point reads search this instead
+  // of going from table to table. ColumnFamily keeps it in step with `levels`.
+  std::vector<std::shared_ptr<const TableIndex>> level_indexes;
+
+  const TableList& level(size_t number) const { return *levels[number]; }
+};
+
+using CfStateRef = std::shared_ptr<const CfState>;
+
+}  // namespace peladb

@@ -1,0 +1,292 @@
+#include "peladb/table/table_reader.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/assert.h"
+#include "base/result.h"
+#include "peladb/common/length_prefixed.h"
+#include "peladb/table/block_frame.h"
+
+namespace peladb {
+
+namespace {
+
+namespace base = korvel::base;
+
+// Nodes hold 256 entries: no writer reaches this depth.
+constexpr size_t INDEX_DEPTH_MAX = 8;
+constexpr size_t INDEX_ENTRY_BYTES_MIN = 4;
+
+std::unexpected<DbError> corruption() { return std::unexpected(corrupt_table()); }
+
+bool is_inside(uint64_t offset, uint64_t length, uint64_t file_length) {
+  return length <= file_length && offset <= file_length - length;
+}
+
+Result<std::string> read_framed_block(const TierReader& file, uint64_t file_length, uint64_t offset,
+                                      uint64_t length) {
+  if (!is_inside(offset, length, file_length)) return corruption();
+  std::string frame(length, '\0');
+  KORVEL_TRY_VOID(file.read_exact_at(frame, offset));
+  KORVEL_TRY(decoded, decode_block_frame(frame));
+  if (decoded.consumed != length) return corruption();
+  return std::move(decoded.block);
+}
+
+}  // namespace
+
+TableReader::TableReader(TableOpenRequest request, TableFooter footer)
+    : request_(std::move(request)),
+      order_(*request_.comparator),
+      footer_(footer),
+      index_(*request_.comparator),
+      value_log_(value_log_path(request_.klog_path), request_.storage,
+                 (footer.flags & FLAG_FRAMED_VALUES) != 0) {}
+
+Result<std::shared_ptr<const TableReader>> TableReader::open(const TableOpenRequest& request) {
+  KORVEL_TRY(file, request.storage->open(request.klog_path));
+  KORVEL_TRY(file_length, file->len());
+  if (file_length < TABLE_FOOTER_BYTES) return corruption();
+  char footer_bytes[TABLE_FOOTER_BYTES];
+  KORVEL_TRY_VOID(file->read_exact_at(footer_bytes, file_length - TABLE_FOOTER_BYTES));
+  KORVEL_TRY(footer, TableFooter::decode({footer_bytes, TABLE_FOOTER_BYTES}));
+
+  TableOpenRequest own_request = request;
+  own_request.slot = nullptr;  // it may hold this reader
+  const std::shared_ptr<TableReader> reader(new TableReader(std::move(own_request), footer));
+  KORVEL_TRY_VOID(reader->load(*file, file_length));
+  if (request.storage->supports_mmap()) {
+    const std::optional<int> fd = file->local_file();
+    KORVEL_ASSERT(fd, "a tier reporting supports_mmap() must back reads with a local file");
+    KORVEL_TRY_ASSIGN(reader->map_, MappedFile::map(*fd, file_length));
+    reader->block_states_ = std::make_unique<std::atomic<BlockState>[]>(reader->index_.size());
+  }
+  KORVEL_TRY_VOID(reader->check_restart_flag());
+  return reader;
+}
+
+// No checksum covers the flags. If the one for restart arrays were lost, the arrays would read as
+// entries with strange keys: at the end of the first block they are out of order.
+Status TableReader::check_restart_flag() const {
+  if (has_restarts() || index_.empty()) return {};
+  KORVEL_TRY(handle, read_block(0));
+  const char* const end = handle.bytes.data() + handle.bytes.size();
+  TableEntry entry;
+  std::string_view last_key = first_key_;
+  for (const char* at = handle.bytes.data(); at != end; last_key = entry.key) {
+    at = decode_table_entry(at, end, entry);
+    if (at == nullptr || order_.less(entry.key, last_key)) return corruption();
+  }
+  return {};
+}
+
+Status TableReader::load(const TierReader& file, uint64_t file_length) {
+  // Keys that are equal to the comparator but differ in their bytes have different hashes: the
+  // filter would deny keys that are there.
+  if ((footer_.flags & FLAG_BLOOM) != 0 && footer_.bloom_length != 0 &&
+      comparator().equal_means_identical()) {
+    KORVEL_TRY(section,
+               read_framed_block(file, file_length, footer_.bloom_offset, footer_.bloom_length));
+    KORVEL_TRY_ASSIGN(bloom_, BloomFilter::decode(section));
+  }
+  if ((footer_.flags & FLAG_PARTITIONED_INDEX) != 0) {
+    std::array<uint64_t, INDEX_DEPTH_MAX> next_offsets{};
+    KORVEL_TRY_VOID(load_index_node(file, file_length, footer_.index_offset, footer_.index_length,
+                                    0, next_offsets));
+  } else {
+    KORVEL_TRY(payload,
+               read_framed_block(file, file_length, footer_.index_offset, footer_.index_length));
+    base::ByteReader reader(payload);
+    if (!read_length_prefixed(reader, first_key_)) return corruption();
+    KORVEL_TRY_VOID(load_index_entries(reader, file_length));
+  }
+  index_.finish();
+  if (order_.bytewise() && has_restarts()) hints_ = std::make_unique<BlockHint[]>(index_.size());
+  return {};
+}
+
+Status TableReader::load_index_entries(base::ByteReader& reader, uint64_t file_length) {
+  uint64_t count = 0;
+  if (!reader.read_varint(count) || count > reader.remaining() / INDEX_ENTRY_BYTES_MIN) {
+    return corruption();
+  }
+  for (; count != 0; --count) {
+    TableIndex::Entry entry{};
+    if (!read_length_prefixed(reader, entry.separator) || !reader.read_varint(entry.sequence) ||
+        !reader.read_varint(entry.block.offset) || !reader.read_varint(entry.block.length) ||
+        entry.block.length < BLOCK_FRAME_HEADER_BYTES ||
+        !is_inside(entry.block.offset, entry.block.length, file_length)) {
+      return corruption();
+    }
+    index_.add(entry);
+  }
+  return {};
+}
+
+// The nodes of one depth lie one behind the other in the file. Holding a damaged tree to that keeps
+// it from leading in circles.
+Status TableReader::load_index_node(const TierReader& file, uint64_t file_length, uint64_t offset,
+                                    uint64_t length, size_t depth,
+                                    std::span<uint64_t> next_offsets) {
+  if (depth >= next_offsets.size() || offset < next_offsets[depth]) return corruption();
+  KORVEL_TRY(payload, read_framed_block(file, file_length, offset, length));
+  next_offsets[depth] = offset + length;
+
+  base::ByteReader reader(payload);
+  uint8_t kind = 0;
+  if (!reader.read_u8(kind) || kind > INDEX_NODE_LEAF) return corruption();
+  if (depth == 0) {
+    if (!read_length_prefixed(reader, first_key_)) return corruption();
+  }
+  if (kind == INDEX_NODE_LEAF) return load_index_entries(reader, file_length);
+
+  uint64_t count = 0;
+  if (!reader.read_varint(count)) return corruption();
+  for (; count != 0; --count) {
+    std::string_view key;
+    uint64_t child_offset = 0;
+    uint64_t child_length = 0;
+    if (!read_length_prefixed(reader, key) || !reader.read_varint(child_offset) ||
+        !reader.read_varint(child_length)) {
+      return corruption();
+    }
+    KORVEL_TRY_VOID(
+        load_index_node(file, file_length, child_offset, child_length, depth + 1, next_offsets));
+  }
+  return {};
+}
+
+std::string_view TableReader::last_key() const {
+  return index_.empty() ? std::string_view(first_key_) : index_[index_.size() - 1].separator;
+}
+
+uint64_t TableReader::resident_bytes() const {
+  constexpr uint64_t INDEX_ENTRY_BYTES = 48;
+  const uint64_t block_bytes = INDEX_ENTRY_BYTES + (hints_ == nullptr ? 0 : sizeof(BlockHint));
+  return block_bytes * index_.size() + index_.separator_bytes() +
+         (bloom_ ? 8 * bloom_->words().size() : 0);
+}
+
+Result<TableLookup> TableReader::find(std::string_view key, uint64_t read_sequence,
+                                      int64_t now) const {
+  TableLookup lookup;
+  const size_t block = index_.find(key, read_sequence);
+  if (block == index_.size()) return lookup;
+  BlockSearch search;
+  KORVEL_TRY_VOID(search_block(block, key, read_sequence, search));
+  const TableEntry& entry = search.entry;
+  if (!search.found || order_.compare(entry.key, key) != 0) return lookup;
+  lookup.found = true;
+  lookup.sequence = entry.sequence;
+  lookup.deleted = (entry.flags & ENTRY_TOMBSTONE) != 0 || is_expired(entry.expiry, now);
+  if (!lookup.deleted) {
+    lookup.separated = entry.is_separated();
+    lookup.value_reference = entry.value_reference;
+    lookup.value_length = entry.value_length;
+    lookup.value = entry.value;
+    lookup.block = std::move(search.handle.owner);
+  }
+  return lookup;
+}
+
+Status TableReader::search_block(size_t block, std::string_view key, uint64_t sequence,
+                                 BlockSearch& search, CacheUse use) const {
+  KORVEL_TRY_ASSIGN(search.handle, read_block(block, use));
+  const std::string_view bytes = search.handle.bytes;
+  BlockHint* const hint = hints_ == nullptr ? nullptr : &hints_[block];
+  TableBlock::Found found;
+  if (hint != nullptr && hint->is_filled()) {
+    search.entries = hint->entries(bytes.data());
+    found = hint->seek(bytes.data(), order_, key, sequence, search.entry, search.next);
+  } else {
+    const std::optional<TableBlock> entries = TableBlock::parse(bytes, has_restarts());
+    if (!entries) return corruption();
+    search.entries = *entries;
+    if (hint != nullptr) hint->fill(*entries, index_.shared_bytes(block));
+    found = entries->seek(order_, key, sequence, search.entry, search.next);
+  }
+  if (found == TableBlock::Found::Malformed) return std::unexpected(malformed_table_entry());
+  search.found = found == TableBlock::Found::Entry;
+  return {};
+}
+
+Status TableReader::append_value(const TableLookup& lookup, std::string& out) const {
+  if (lookup.separated) {
+    return value_log_.append(lookup.value_reference, lookup.value_length, out);
+  }
+  out.append(lookup.value);
+  return {};
+}
+
+Result<TableLookup> TableReader::get(std::string_view key, uint64_t read_sequence, int64_t now,
+                                     std::string& value) const {
+  KORVEL_TRY(lookup, find(key, read_sequence, now));
+  if (lookup.found && !lookup.deleted) {
+    value.clear();
+    KORVEL_TRY_VOID(append_value(lookup, value));
+  }
+  return lookup;
+}
+
+Result<BlockHandle> TableReader::read_block(size_t block, CacheUse use) const {
+  const BlockSpan& span = index_.span(block);
+  return block_states_ != nullptr ? read_mapped_block(block, span, use)
+                                  : read_unmapped_block(span, use);
+}
+
+BlockHandle TableReader::keep_block(const BlockSpan& span, SharedBlock raw, CacheUse use) const {
+  if (use == CacheUse::Fill) request_.block_cache->insert(request_.id, span.offset, raw);
+  return BlockHandle{raw.view(), std::move(raw)};
+}
+
+Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan& span,
+                                                   CacheUse use) const {
+  std::atomic<BlockState>& state = block_states_[block];
+  const std::string_view bytes = map_.bytes().substr(span.offset, span.length);
+  const BlockState known = state.load(std::memory_order_relaxed);
+  switch (known) {
+    case BlockState::Plain:
+      return BlockHandle{bytes.substr(BLOCK_FRAME_HEADER_BYTES), {}};
+    case BlockState::Compressed:
+      if (SharedBlock cached = request_.block_cache->get(request_.id, span.offset)) {
+        return BlockHandle{cached.view(), std::move(cached)};
+      }
+      break;
+    case BlockState::Unknown:
+      break;
+  }
+  KORVEL_TRY(frame, parse_block_frame(bytes, known == BlockState::Unknown));
+  if (frame.consumed() != bytes.size()) return corruption();
+  if (frame.algorithm == Compression::None && frame.raw_len == frame.stored.size()) {
+    state.store(BlockState::Plain, std::memory_order_relaxed);
+    return BlockHandle{frame.stored, {}};
+  }
+  state.store(BlockState::Compressed, std::memory_order_relaxed);
+  KORVEL_TRY(raw, decompress_block_frame(frame));
+  return keep_block(span, std::move(raw), use);
+}
+
+Result<BlockHandle> TableReader::read_unmapped_block(const BlockSpan& span, CacheUse use) const {
+  if (SharedBlock cached = request_.block_cache->get(request_.id, span.offset)) {
+    return BlockHandle{cached.view(), std::move(cached)};
+  }
+  KORVEL_TRY(file, request_.storage->open(request_.klog_path));
+  const auto buffer = std::make_shared_for_overwrite<char[]>(span.length);
+  const std::span<char> bytes(buffer.get(), span.length);
+  KORVEL_TRY_VOID(file->read_exact_at(bytes, span.offset));
+  KORVEL_TRY(frame, parse_block_frame({bytes.data(), bytes.size()}, true));
+  if (frame.consumed() != bytes.size()) return corruption();
+  SharedBlock raw;
+  if (frame.algorithm == Compression::None && frame.raw_len == frame.stored.size()) {
+    // The buffer as it is, from behind the header on.
+    raw = SharedBlock(std::shared_ptr<const char[]>(buffer, frame.stored.data()),
+                      frame.stored.size());
+  } else {
+    KORVEL_TRY_ASSIGN(raw, decompress_block_frame(frame));
+  }
+  return keep_block(span, std::move(raw), use);
+}
+
+}  // namespace peladb

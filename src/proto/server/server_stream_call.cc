@@ -1,0 +1,69 @@
+#include "proto/server/server_stream_call.h"
+
+#include <utility>
+
+namespace korvel::proto {
+
+void StreamingCall::open_stream() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(is_open_, true)) return;
+    is_sending_ = true;
+  }
+  call().send_headers();
+}
+
+bool StreamingCall::send_message(grpc::ByteBuffer& message) {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] { return !takes_messages_ || messages_.size() < messages_max_; });
+  if (!takes_messages_) return false;
+  if (!message.Valid()) {
+    takes_messages_ = false;
+    failure_ = too_large_to_send();
+    return false;
+  }
+  is_open_ = true;
+  messages_.emplace_back().Swap(&message);
+  send_next(std::move(lock));
+  return true;
+}
+
+void StreamingCall::end_stream(grpc::Status status) {
+  std::unique_lock lock(mutex_);
+  end_ = failure_ ? *failure_ : std::move(status);
+  send_next(std::move(lock));
+}
+
+void StreamingCall::on_written(bool sent) {
+  std::unique_lock lock(mutex_);
+  is_sending_ = false;
+  if (!sent) {
+    takes_messages_ = false;
+    messages_.clear();
+  }
+  send_next(std::move(lock));
+}
+
+void StreamingCall::on_cancel() {
+  const std::lock_guard lock(mutex_);
+  takes_messages_ = false;
+  changed_.notify_all();
+}
+
+void StreamingCall::send_next(std::unique_lock<std::mutex> lock) {
+  if (is_sending_) return;
+  changed_.notify_all();
+  if (!messages_.empty()) {
+    grpc::ByteBuffer message;
+    message.Swap(&messages_.front());
+    messages_.pop_front();
+    is_sending_ = true;
+    lock.unlock();
+    call().write(message);
+  } else if (end_) {
+    lock.unlock();
+    call().finish(*end_);
+  }
+}
+
+}  // namespace korvel::proto

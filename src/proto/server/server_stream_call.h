@@ -1,0 +1,80 @@
+// A call of a method that answers one request with a stream of responses. The method writes into a
+// bounded channel and waits there for a client that reads more slowly.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "proto/server/services.h"
+#include "proto/server/single_request_call.h"
+
+namespace korvel::proto {
+
+class StreamingCall : public SingleRequestCall {
+ public:
+  // `messages_max` may wait behind the one that is being sent.
+  StreamingCall(ServerCall& call, const CallSettings& settings, size_t messages_max)
+      : SingleRequestCall(call, settings), messages_max_(messages_max) {}
+
+ protected:
+  // For the thread that runs the method.
+  void open_stream();
+  bool send_message(grpc::ByteBuffer& message);
+  // The status is sent behind the messages.
+  void end_stream(grpc::Status status);
+
+ private:
+  void on_written(bool sent) override;
+  void on_cancel() override;
+  // Sends what is to be sent next, if nothing is on its way.
+  void send_next(std::unique_lock<std::mutex> lock);
+
+  const size_t messages_max_;
+  std::mutex mutex_;  // held by the method's thread and the queue's, never over an operation
+  std::condition_variable changed_;
+  std::deque<grpc::ByteBuffer> messages_;
+  bool is_open_ = false;
+  bool is_sending_ = false;
+  bool takes_messages_ = true;           // the client is there, and no message was too large for it
+  std::optional<grpc::Status> failure_;  // counts more than the method's own status
+  std::optional<grpc::Status> end_;
+};
+
+template <typename Service, typename Request, typename Response>
+class ServerStreamCall final : public StreamingCall, public ResponseStream<Response> {
+ public:
+  using Method = grpc::Status (Service::*)(Request&, ResponseStream<Response>&);
+
+  ServerStreamCall(ServerCall& call, const CallSettings& settings, Service& service, Method method,
+                   size_t messages_max)
+      : StreamingCall(call, settings, messages_max), service_(service), method_(method) {}
+
+ private:
+  void answer(grpc::ByteBuffer& bytes) override {
+    end_stream(run_service([&] {
+      Request request;
+      if (grpc::Status decoded = decode(bytes, request); !decoded.ok()) return decoded;
+      bytes.Clear();
+      return std::invoke(method_, service_, request, *this);
+    }));
+  }
+
+  std::unique_ptr<google::protobuf::Message> empty_request() const override {
+    return std::make_unique<Request>();
+  }
+
+  void open() override { open_stream(); }
+  bool send(const Response& response) override {
+    grpc::ByteBuffer message = encode(response);
+    return send_message(message);
+  }
+
+  Service& service_;
+  const Method method_;
+};
+
+}  // namespace korvel::proto

@@ -1,0 +1,45 @@
+// The records in m_meta that say how much of a segment this node holds: the descriptor, written
+// last, which makes its base complete; the marker of a segment whose text stays in the bucket; and
+// the region manifests that list it.
+//
+// Functions without state; any thread may call them.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "storage/database/storage_db.h"
+#include "storage/format/base_descriptor.h"
+#include "storage/format/segment_ref.h"
+
+namespace korvel::storage::writer {
+
+// None: the slot is empty, or its segment was not written completely.
+Result<std::optional<BaseDescriptor>> read_base_descriptor(const StorageDb& db,
+                                                           const SegmentRef& segment);
+// To be called when everything else of the segment is durable.
+Status write_base_descriptor(StorageDb& db, const SegmentRef& segment,
+                             const BaseDescriptor& descriptor);
+
+// The marker is part of the segment's cached base: both make every reader that is opened afterwards
+// look at it again.
+Status write_text_elided_marker(StorageDb& db, const SegmentRef& segment);
+Status remove_text_elided_marker(StorageDb& db, const SegmentRef& segment);
+Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segment);
+// What the marker's value says.
+bool is_text_elided(std::string_view marker);
+
+// Whether a manifest of this node, of the present or of the older form, lists the segment. A
+// manifest that can't be read is an error, for it might.
+Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment);
+
+struct MetaRecord {
+  std::string key;
+  std::string value;
+};
+// All records in m_meta whose keys begin with `prefix`, in key order. Its last byte is not 0xFF.
+Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::string_view prefix);
+
+}  // namespace korvel::storage::writer

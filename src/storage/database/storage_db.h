@@ -1,0 +1,119 @@
+// The storage layer's handle on the engine: twelve column families in the node's data directory,
+// the caches of segment readers, and what concerns the database as a whole. Everything that reads
+// or writes a lane or a metadata record goes through the families of a StorageDb.
+//
+// Threads: any number at once. The node opens one at start-up and shares it until it stops.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "peladb/db.h"
+#include "storage/database/lane_cache.h"
+#include "storage/database/segment_base_cache.h"
+#include "storage/format/segment_ref.h"
+#include "storage/format/storage_error.h"
+
+namespace korvel::storage {
+
+class DedupStates;
+
+// The families that hold segments. Their keys begin with the segment's prefix (segment_keys.h) and
+// their tables are cut into one partition for each namespace and cluster key.
+inline constexpr std::array<std::string_view, 10> DATA_CFS = {
+    "d_doc", "t_post", "t_pos", "t_stat", "s_struct",
+    "v_vec", "v_code", "t_imp", "f_bit",  "s_pass"};
+
+struct ColumnFamilies {
+  peladb::ColumnFamilyRef d_doc;     // stored documents
+  peladb::ColumnFamilyRef t_post;    // dictionary and posting frames
+  peladb::ColumnFamilyRef t_pos;     // positions
+  peladb::ColumnFamilyRef t_stat;    // segment summary, document frequencies
+  peladb::ColumnFamilyRef s_struct;  // structure instances of each document
+  peladb::ColumnFamilyRef v_vec;     // vectors
+  peladb::ColumnFamilyRef v_code;    // vector codes, centroid models, leaf directories
+  peladb::ColumnFamilyRef t_imp;     // impact postings
+  peladb::ColumnFamilyRef f_bit;     // bitmaps of field values
+  peladb::ColumnFamilyRef s_pass;    // what a segment's readers load first
+  peladb::ColumnFamilyRef m_meta;    // metadata records; every commit is synced
+  peladb::ColumnFamilyRef w_tail;    // journal of documents that are in no segment yet; synced too
+};
+
+struct StorageDbOptions {
+  std::string directory;
+  // The settings of those names; without a value the engine's default holds. The last two affect
+  // only families that are created by this open.
+  std::optional<uint64_t> max_open_readers{};
+  std::optional<uint64_t> max_open_reader_bytes{};
+  std::optional<uint64_t> block_cache_mb{};
+  std::optional<std::string> compression{};
+  std::optional<uint64_t> data_block_kib{};
+};
+
+struct DiskUsage {
+  uint64_t table_bytes = 0;
+  uint64_t compaction_debt_max = 0;  // of the family that has most
+};
+
+class StorageDb {
+ public:
+  static Result<std::shared_ptr<StorageDb>> open(const StorageDbOptions& options);
+  ~StorageDb();
+  StorageDb(const StorageDb&) = delete;
+  StorageDb& operator=(const StorageDb&) = delete;
+
+  peladb::Db& engine() const { return *engine_; }
+  const ColumnFamilies& cf() const { return families_; }
+  // One of DATA_CFS by its exact name; nullptr for every other.
+  peladb::ColumnFamilyRef data_cf(std::string_view name) const;
+
+  // The newest value of one key, the calling thread's own commits included; none when it is absent.
+  Result<std::optional<std::string>> read(const peladb::ColumnFamilyRef& family,
+                                          std::string_view key) const;
+  // The same into a buffer that the caller reuses; false when the key is absent.
+  Result<bool> read(const peladb::ColumnFamilyRef& family, std::string_view key,
+                    std::string& value) const;
+  // A commit of one key.
+  Status write(const peladb::ColumnFamilyRef& family, std::string_view key, std::string_view value);
+  Status remove(const peladb::ColumnFamilyRef& family, std::string_view key);
+
+  // Waits until every thread sees what the calling thread has committed. A commit stays hidden from
+  // others while an earlier one, of anybody, is still on its way to the disk.
+  void await_visible_commits() const;
+
+  SegmentBaseCache& base_cache() { return base_cache_; }
+  LaneCache& lane_cache() { return lane_cache_; }
+  // For whoever has removed a segment, installed one where another may have been, or changed a
+  // marker that is cached. Readers opened afterwards see what the calling thread has committed.
+  void evict_segment(const SegmentRef& segment);
+
+  // Rewrites the tail's journal without the documents that a seal has moved into a segment.
+  Status compact_tail();
+  Status flush_and_compact_data();
+
+  DiskUsage disk_usage() const;
+
+  // What mutation_dedup.h keeps in memory.
+  DedupStates& dedup_states() { return *dedup_states_; }
+  // Held by commit_meta_batch(): one checkpoint at a time. Taken before the locks of dedup states.
+  std::mutex& checkpoint_mutex() { return checkpoint_mutex_; }
+
+ private:
+  StorageDb(std::shared_ptr<peladb::Db> engine, ColumnFamilies families);
+
+  Status flush_and_compact(const peladb::ColumnFamilyRef& family);
+
+  const std::shared_ptr<peladb::Db> engine_;
+  const ColumnFamilies families_;
+  SegmentBaseCache base_cache_;
+  LaneCache lane_cache_;
+  const std::unique_ptr<DedupStates> dedup_states_;
+  std::mutex checkpoint_mutex_;
+};
+
+}  // namespace korvel::storage

@@ -1,0 +1,44 @@
+// What a query needs of a stored segment before it reads any term: its summary, the small fields of
+// all documents, the lengths of their sections, and the filters that answer for most of what the
+// segment lacks. Loaded once a segment and shared through the base cache.
+//
+// Threads: immutable once loaded; any number may read.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "index/structure_index.h"
+#include "storage/database/storage_db.h"
+#include "storage/format/pass_values.h"
+#include "storage/format/primary_key_map.h"
+#include "storage/format/segment_ref.h"
+#include "storage/format/segment_statistics.h"
+#include "storage/format/storage_error.h"
+#include "storage/format/term_filter.h"
+
+namespace korvel::storage {
+
+struct SegmentBase {
+  SegmentSummary summary;
+  DocMetas docs;                      // as many as the summary says
+  std::vector<uint32_t> min_regions;  // a document's shortest section, 0 when it has none
+  index::SectionStats sections;
+  std::optional<TermFilter> term_filter;
+  std::optional<PrimaryKeyFilter> key_filter;
+  bool identities_sorted = true;   // strictly ascending in docno order
+  bool text_elided = false;        // the stored documents have no text
+  bool has_field_bitmaps = false;  // without them no filter by field can be answered
+
+  uint32_t doc_count() const { return static_cast<uint32_t>(docs.size()); }
+
+  // From the cache, or read from storage and put there.
+  static Result<std::shared_ptr<const SegmentBase>> open(StorageDb& db, const SegmentRef& segment);
+  // Always reads, for callers that ask whether the segment can be read. SegmentNotFound when this
+  // node does not hold it.
+  static Result<std::shared_ptr<const SegmentBase>> load(StorageDb& db, const SegmentRef& segment);
+};
+
+}  // namespace korvel::storage

@@ -1,0 +1,200 @@
+#include "storage/read/segment_reader.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "storage/database/range_scan.h"
+#include "storage/format/document_value.h"
+#include "storage/format/primary_key_map.h"
+#include "storage/format/structure_value.h"
+#include "storage/lanes/field_bitmaps.h"
+
+namespace korvel::storage {
+namespace {
+
+// What segments of the first format were indexed with.
+constexpr uint32_t FIRST_FORMAT_ANALYZER = 4;
+
+}  // namespace
+
+Result<std::unique_ptr<SegmentReader>> SegmentReader::open(StorageDb& db, const SegmentRef& segment,
+                                                           std::shared_ptr<TextSource> texts) {
+  KORVEL_TRY(base, SegmentBase::open(db, segment));
+  return std::unique_ptr<SegmentReader>(
+      new SegmentReader(db, segment, std::move(base), std::move(texts)));
+}
+
+SegmentReader::SegmentReader(StorageDb& db, const SegmentRef& segment,
+                             std::shared_ptr<const SegmentBase> base,
+                             std::shared_ptr<TextSource> texts)
+    : db_(db),
+      segment_(segment),
+      key_prefix_(segment),
+      base_(std::move(base)),
+      terms_(db.lane_cache().open(segment)),
+      texts_(std::move(texts)) {}
+
+Status SegmentReader::read_document(uint32_t docno, std::string& value) const {
+  KORVEL_TRY_VOID(db_.engine().get(db_.cf().d_doc, keys::document_key(key_prefix_, docno), value));
+  return {};
+}
+
+Result<std::optional<index::StoredDocument>> SegmentReader::document(uint32_t docno) const {
+  if (docno >= doc_count()) return std::nullopt;
+  std::string value;
+  KORVEL_TRY_VOID(read_document(docno, value));
+  KORVEL_TRY(document, decode_document(value, base_->summary.format_version));
+  if (text_elided()) {
+    KORVEL_TRY(text, elided_text(docno));
+    document.text = std::move(text);
+  }
+  return document;
+}
+
+Result<std::optional<index::FieldMap>> SegmentReader::document_fields(uint32_t docno) const {
+  if (docno >= doc_count()) return std::nullopt;
+  std::string value;
+  KORVEL_TRY_VOID(read_document(docno, value));
+  KORVEL_TRY(document, decode_document_view(value, base_->summary.format_version));
+  return document.field_map();
+}
+
+Result<std::optional<std::string>> SegmentReader::document_text(uint32_t docno) const {
+  if (docno >= doc_count()) return std::nullopt;
+  if (text_elided()) return elided_text(docno);
+  std::string value;
+  KORVEL_TRY_VOID(read_document(docno, value));
+  KORVEL_TRY(document, decode_document_view(value, base_->summary.format_version));
+  return std::string(document.text);
+}
+
+Result<std::string> SegmentReader::elided_text(uint32_t docno) const {
+  if (texts_ != nullptr) return texts_->text(*this, docno);
+  return std::unexpected<StorageError>(
+      StorageError::TextElided{.segment = segment_.to_path_string(), .docno = docno});
+}
+
+Result<std::vector<index::StructureSpan>> SegmentReader::structure_instances(uint32_t docno) const {
+  if (docno >= doc_count()) return {};
+  std::string value;
+  KORVEL_TRY_VOID(
+      db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix_, docno), value));
+  return decode_structures(value);
+}
+
+std::optional<uint32_t> SegmentReader::docno_of_identity(
+    const index::DocVersionId& identity) const {
+  const auto identities = base_->docs.identities();
+  const auto found = base_->identities_sorted ? std::ranges::lower_bound(identities, identity)
+                                              : std::ranges::find(identities, identity);
+  if (found == identities.end() || *found != identity) return std::nullopt;
+  return static_cast<uint32_t>(found - identities.begin());
+}
+
+Result<std::optional<std::vector<uint32_t>>> SegmentReader::lookup_primary_key(
+    std::string_view key) const {
+  if (!base_->key_filter) return std::nullopt;
+  const PrimaryKeyFilter& filter = *base_->key_filter;
+  const uint64_t hash = primary_key_hash(key);
+  if (!filter.may_contain(hash)) return std::vector<uint32_t>();
+  KORVEL_TRY(bucket,
+             db_.read(db_.cf().s_pass, keys::pk_bucket_key(key_prefix_, filter.bucket_of(hash))));
+  if (!bucket) return std::vector<uint32_t>();
+  KORVEL_TRY(entries, decode_primary_key_bucket(*bucket));
+  std::vector<uint32_t> docnos = docnos_of_key(entries, hash);
+  if (!docnos.empty() && docnos.back() >= doc_count()) {
+    return corrupt_segment(segment_, "s_pass", "primary-key docno beyond the document count");
+  }
+  return docnos;
+}
+
+Result<std::optional<Roaring>> SegmentReader::field_bitmap(
+    std::span<const FieldValue> values) const {
+  if (!base_->has_field_bitmaps) return std::nullopt;
+  std::optional<Roaring> documents;
+  for (const auto& [field, value] : values) {
+    KORVEL_TRY(bitmap, read_field_bitmap(db_, segment_, field, value));
+    if (!bitmap) {
+      // A segment that was purged since it was opened has lost them, which doesn't mean that no
+      // document has the value. The marker is the first to go.
+      KORVEL_TRY(has_bitmaps, has_field_bitmaps(db_, segment_));
+      return has_bitmaps ? std::optional(Roaring()) : std::nullopt;
+    }
+    if (!bitmap->isEmpty() && bitmap->maximum() >= doc_count()) {
+      return corrupt(BaseLane::FieldBitmaps, "bitmap docno beyond the document count");
+    }
+    if (documents) {
+      *documents &= *bitmap;
+    } else {
+      documents = std::move(bitmap);
+    }
+    if (documents->isEmpty()) break;
+  }
+  return documents ? std::move(documents) : Roaring();
+}
+
+std::unexpected<StorageError> SegmentReader::corrupt(BaseLane lane,
+                                                     std::string_view invariant) const {
+  return corrupt_segment(segment_, to_string(lane), invariant);
+}
+
+Result<uint32_t> SegmentReader::docno_of_key(BaseLane lane, std::string_view key) const {
+  const size_t docno_at = key_prefix_.bytes().size();
+  if (key.size() < docno_at + sizeof(uint32_t)) {
+    return corrupt(lane, "a key is shorter than its docno field");
+  }
+  return base::load_be32(key.data() + docno_at);
+}
+
+Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const {
+  std::vector<index::StoredDocument> documents;
+  documents.reserve(doc_count());
+  peladb::DbIterator scan = scan_range(db_, db_.cf().d_doc, keys::segment_range(segment_));
+  for (; scan.valid(); scan.next()) {
+    KORVEL_TRY(docno, docno_of_key(BaseLane::Documents, scan.key()));
+    if (docno != documents.size()) {
+      return corrupt(BaseLane::Documents, "stored documents are not a dense ascending docno range");
+    }
+    KORVEL_TRY(document, decode_document(scan.value(), base_->summary.format_version));
+    documents.push_back(std::move(document));
+  }
+  KORVEL_TRY_VOID(check_scan_complete(scan.status()));
+  if (documents.size() != doc_count()) {
+    return corrupt(BaseLane::Documents,
+                   "the stored documents do not match the summary's document count");
+  }
+  return documents;
+}
+
+Result<std::vector<std::vector<index::StructureSpan>>> SegmentReader::scan_structures() const {
+  std::vector<std::vector<index::StructureSpan>> documents(doc_count());
+  peladb::DbIterator scan = scan_range(db_, db_.cf().s_struct, keys::segment_range(segment_));
+  for (; scan.valid(); scan.next()) {
+    KORVEL_TRY(docno, docno_of_key(BaseLane::Structures, scan.key()));
+    if (docno >= documents.size()) {
+      return corrupt(BaseLane::Structures,
+                     "a structure block names a docno past the document count");
+    }
+    KORVEL_TRY(spans, decode_structures(scan.value()));
+    std::ranges::move(spans, std::back_inserter(documents[docno]));
+  }
+  KORVEL_TRY_VOID(check_scan_complete(scan.status()));
+  return documents;
+}
+
+Result<index::IndexSegment> SegmentReader::rebuild_index_segment() const {
+  KORVEL_TRY(stored, scan_documents());
+  std::vector<index::IndexDocument> documents;
+  documents.reserve(stored.size());
+  for (uint32_t docno = 0; docno < stored.size(); ++docno) {
+    documents.push_back({.hlc = {},
+                         .text = std::move(stored[docno].text),
+                         .vector = {},
+                         .identity = base_->docs.identities()[docno],
+                         .fields = std::move(stored[docno].fields)});
+  }
+  return index::SegmentBuilder::build(std::move(documents), FIRST_FORMAT_ANALYZER);
+}
+
+}  // namespace korvel::storage

@@ -1,0 +1,237 @@
+// What queries read of a segment: its terms, postings and structure.
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "algebra/position_list_stream.h"
+#include "base/result.h"
+#include "base/utf8.h"
+#include "storage/database/range_scan.h"
+#include "storage/format/pass_values.h"
+#include "storage/format/segment_statistics.h"
+#include "storage/format/structure_value.h"
+#include "storage/format/term_filter.h"
+#include "storage/read/segment_reader.h"
+#include "storage/read/stored_postings_cursor.h"
+#include "storage/read/stored_streams.h"
+
+namespace korvel::storage {
+
+using index::IndexError;
+
+namespace {
+
+// A query asks every segment for the same few terms.
+FilterHash hash_once(std::string_view term) {
+  struct Remembered {
+    std::string term;
+    std::optional<FilterHash> hash;
+  };
+  thread_local std::array<Remembered, 64> recent;
+  Remembered& slot = recent[std::hash<std::string_view>{}(term) % recent.size()];
+  if (!slot.hash || slot.term != term) {
+    slot.term = term;
+    slot.hash = term_hash(term);
+  }
+  return *slot.hash;
+}
+
+}  // namespace
+
+Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term) const {
+  if (auto known = terms_->find(term)) {
+    if (known->absent) return std::nullopt;
+    return known;
+  }
+  if (base_->term_filter && !base_->term_filter->may_contain(hash_once(term))) return std::nullopt;
+
+  terms_->count_miss();
+  KORVEL_TRY(value, db_.read(db_.cf().t_post, keys::dictionary_key(key_prefix_, term)));
+  if (!value) {
+    terms_->update(term, [](TermEntry& entry) { entry.absent = true; });
+    return std::nullopt;
+  }
+  KORVEL_TRY(term_id, decode_term_id(*value));
+  terms_->update(term, [&](TermEntry& entry) { entry.term_id = term_id; });
+  TermEntry entry;
+  entry.term_id = term_id;
+  return entry;
+}
+
+Result<uint64_t> SegmentReader::document_frequency(std::string_view term) const {
+  KORVEL_TRY(known, find_term(term));
+  if (!known) return 0;
+  if (known->document_frequency) return *known->document_frequency;
+
+  terms_->count_miss();
+  KORVEL_TRY(value, db_.read(db_.cf().t_stat, keys::id_key(key_prefix_, known->term_id)));
+  if (!value) {
+    return corrupt(BaseLane::Statistics, "a dictionary term has no document-frequency entry");
+  }
+  KORVEL_TRY(frequency, decode_document_frequency(*value));
+  // With the id, because the cache may have forgotten the term meanwhile.
+  terms_->update(term, [&](TermEntry& entry) {
+    entry.term_id = known->term_id;
+    entry.document_frequency = frequency;
+  });
+  return frequency;
+}
+
+Result<SegmentReader::BoundBlocks> SegmentReader::read_bound_blocks(std::string_view term) const {
+  KORVEL_TRY(known, find_term(term));
+  if (!known) return nullptr;
+  if (known->bound_blocks_read) return std::move(known->bound_blocks);
+
+  terms_->count_miss();
+  KORVEL_TRY(value, db_.read(db_.cf().s_pass, keys::bound_blocks_key(key_prefix_, known->term_id)));
+  BoundBlocks blocks;
+  if (value) {
+    KORVEL_TRY(decoded, decode_bound_blocks(*value));
+    blocks = std::make_shared<const std::vector<index::BoundBlock>>(std::move(decoded));
+  }
+  terms_->update(term, [&](TermEntry& entry) {
+    entry.term_id = known->term_id;
+    entry.bound_blocks_read = true;
+    entry.bound_blocks = blocks;
+  });
+  return blocks;
+}
+
+index::IndexSegmentStats SegmentReader::stats() const {
+  return {.doc_count = doc_count(),
+          .total_len = base_->summary.total_doc_length,
+          .sections = base_->sections};
+}
+
+std::optional<index::DocVersionId> SegmentReader::identity(uint32_t docno) const {
+  if (docno >= doc_count()) return std::nullopt;
+  return base_->docs.identities()[docno];
+}
+
+uint32_t SegmentReader::doc_len(uint32_t docno) const {
+  return docno < doc_count() ? base_->docs.lengths()[docno] : 0;
+}
+
+uint32_t SegmentReader::min_span_len(uint32_t docno) const {
+  return docno < base_->min_regions.size() ? base_->min_regions[docno] : 0;
+}
+
+std::expected<bool, IndexError> SegmentReader::has_term(std::string_view term) const {
+  KORVEL_TRY(known, to_index_result(find_term(term)));
+  return known.has_value();
+}
+
+std::expected<uint64_t, IndexError> SegmentReader::doc_freq(std::string_view term) const {
+  return to_index_result(document_frequency(term));
+}
+
+std::expected<std::optional<std::vector<index::BoundBlock>>, IndexError>
+SegmentReader::bound_blocks(std::string_view term) const {
+  KORVEL_TRY(blocks, to_index_result(read_bound_blocks(term)));
+  if (blocks == nullptr) return std::nullopt;
+  return *blocks;
+}
+
+std::expected<uint32_t, IndexError> SegmentReader::freq(std::string_view term,
+                                                        uint32_t docno) const {
+  KORVEL_TRY(known, to_index_result(find_term(term)));
+  if (!known) return 0;
+  return StoredPostingsCursor(*this, known->term_id).freq_at(docno);
+}
+
+std::expected<std::span<const uint32_t>, IndexError> SegmentReader::positions(
+    std::string_view term, uint32_t docno, std::vector<uint32_t>& buffer) const {
+  buffer.clear();
+  KORVEL_TRY(known, to_index_result(find_term(term)));
+  if (!known) return buffer;
+  StoredPostingsCursor cursor(*this, known->term_id);
+  KORVEL_TRY(positions, cursor.positions_at(docno));
+  buffer.assign(positions.begin(), positions.end());
+  return buffer;
+}
+
+std::expected<std::vector<uint32_t>, IndexError> SegmentReader::docnos(
+    std::string_view term) const {
+  const auto read = [&]() -> Result<std::vector<uint32_t>> {
+    std::vector<uint32_t> docnos;
+    KORVEL_TRY(known, find_term(term));
+    if (!known) return docnos;
+    TermFrames frames(*this, known->term_id);
+    KORVEL_TRY(found, frames.seek(0));
+    while (found) {
+      docnos.insert(docnos.end(), frames.docnos().begin(), frames.docnos().end());
+      KORVEL_TRY(more, frames.seek(docnos.back() + 1));
+      found = more;
+    }
+    return docnos;
+  };
+  return to_index_result(read());
+}
+
+std::expected<std::unique_ptr<index::PostingsCursor>, IndexError> SegmentReader::cursor(
+    std::string_view term) const {
+  KORVEL_TRY(known, to_index_result(find_term(term)));
+  if (!known) return std::make_unique<index::MemPostingsCursor>(algebra::PostingList());
+  auto cursor = std::make_unique<StoredPostingsCursor>(*this, known->term_id);
+  KORVEL_TRY_VOID(cursor->seek(0));
+  return cursor;
+}
+
+std::expected<std::unique_ptr<algebra::WindowStream>, IndexError> SegmentReader::position_stream(
+    std::string_view term) const {
+  KORVEL_TRY(known, to_index_result(find_term(term)));
+  if (!known) return std::make_unique<algebra::PositionListStream>(algebra::PostingList());
+  KORVEL_TRY(frequency, doc_freq(term));
+  return std::make_unique<StoredPositionStream>(*this, known->term_id, frequency);
+}
+
+std::expected<void, IndexError> SegmentReader::visit_terms(
+    std::string_view from, base::FunctionRef<bool(std::string_view)> visit) const {
+  const auto read = [&]() -> Status {
+    const size_t term_at = key_prefix_.bytes().size() + 1;
+    peladb::DbIterator scan = scan_range(
+        db_, db_.cf().t_post,
+        {keys::dictionary_key(key_prefix_, from), keys::dictionary_range(key_prefix_).end});
+    for (; scan.valid(); scan.next()) {
+      const std::string_view term = scan.key().substr(term_at);
+      if (!base::is_valid_utf8(term)) {
+        return std::unexpected<StorageError>(StorageError::ValueDecode{
+            .cf = "t_post", .what = "dictionary term is not valid UTF-8"});
+      }
+      if (!visit(term)) return {};
+    }
+    return check_scan_complete(scan.status());
+  };
+  return to_index_result(read());
+}
+
+std::expected<std::span<const index::StructureSpan>, IndexError> SegmentReader::spans_of(
+    uint32_t docno, std::vector<index::StructureSpan>& buffer) const {
+  if (docno >= doc_count()) return std::span<const index::StructureSpan>();
+  const auto read = [&]() -> Status {
+    std::string value;
+    KORVEL_TRY_VOID(
+        db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix_, docno), value));
+    return decode_structures_unlabelled(value, buffer);
+  };
+  KORVEL_TRY_VOID(to_index_result(read()));
+  return buffer;
+}
+
+std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError>
+SegmentReader::structure_starts(uint16_t kind) const {
+  return std::make_unique<StoredStructureStream>(*this, kind);
+}
+
+std::expected<void, IndexError> SegmentReader::stream_status() const {
+  const std::lock_guard lock(failure_mutex_);
+  if (stream_failure_) return std::unexpected(*stream_failure_);
+  return {};
+}
+
+void SegmentReader::fail_streams(IndexError error) const {
+  const std::lock_guard lock(failure_mutex_);
+  if (!stream_failure_) stream_failure_ = std::move(error);
+}
+
+}  // namespace korvel::storage
