@@ -8,14 +8,14 @@ namespace {
 struct Message : ServerErrorKinds {
   std::string operator()(const InvalidRequest& failure) const { return failure.message; }
   std::string operator()(const NamespaceNotFound& failure) const {
-    return fmt::format("namespace {} not found", failure.name_space);
+    return fmt::format("namespace {} not found", failure.namespace_name);
   }
   std::string operator()(const NamespaceUnserveable& failure) const {
     return fmt::format(
         "namespace {} references {} segment(s) this node cannot read (e.g. {}: {}) — refusing to "
         "report counts for data that is not there. Either the bucket lost objects a manifest root "
         "still references, or this node has not hydrated them yet.",
-        failure.name_space, failure.missing, failure.example, failure.detail);
+        failure.namespace_name, failure.missing, failure.example, failure.detail);
   }
   std::string operator()(const QueryPlan& failure) const {
     return "query plan: " + failure.message;
@@ -26,7 +26,7 @@ struct Message : ServerErrorKinds {
     return "schema: " + failure.cause.message();
   }
   std::string operator()(const NotWriter& failure) const {
-    return fmt::format("not the writer for {} (holder: {})", failure.name_space,
+    return fmt::format("not the writer for {} (holder: {})", failure.namespace_name,
                        failure.holder_addr);
   }
   std::string operator()(const StatsUnpinned& failure) const {
@@ -37,7 +37,7 @@ struct Message : ServerErrorKinds {
         "Pinned {} segment(s); this node has {}. Hydration resolves it on a node that owns the "
         "missing segments; on a sharded fleet, retry against the cluster once its members can see "
         "each other (QX-132).",
-        failure.name_space, failure.pinned_segments, failure.local_segments);
+        failure.namespace_name, failure.pinned_segments, failure.local_segments);
   }
   std::string operator()(const StatsUnresolved& failure) const {
     return fmt::format(
@@ -45,21 +45,21 @@ struct Message : ServerErrorKinds {
         "no live node could supply them and local hydration failed; the query cannot be answered "
         "without changing which documents it retrieves (invariant 4). Retry may succeed once "
         "hydration or membership settles.",
-        failure.name_space, failure.segments);
+        failure.namespace_name, failure.segments);
   }
   std::string operator()(const RootRaced& failure) const {
     return fmt::format(
         "manifest root for {} advanced concurrently (the write lease has moved, or another node "
         "published) — this node's cached view is superseded and has been dropped; the next resolve "
         "rebuilds from the current root",
-        failure.name_space);
+        failure.namespace_name);
   }
   std::string operator()(const SealPoisoned& failure) const {
     return fmt::format(
         "namespace {}: a background seal failed and writes are refused rather than growing a tail "
         "this node has proven it cannot seal. Cause: {}. Other namespaces are unaffected; restart "
         "to retry.",
-        failure.name_space, failure.cause);
+        failure.namespace_name, failure.cause);
   }
   std::string operator()(const Overloaded& failure) const {
     return fmt::format("overloaded: {} (retry after {}ms; {})", failure.resource,

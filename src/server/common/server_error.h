@@ -22,12 +22,12 @@ struct ServerErrorKinds {
     std::string message;
   };
   struct NamespaceNotFound {
-    std::string name_space;
+    std::string namespace_name;
   };
   // The namespace lists `missing` segments that this node can't read; `detail` says why not for
   // `example`, one of them.
   struct NamespaceUnserveable {
-    std::string name_space;
+    std::string namespace_name;
     uint64_t missing;
     std::string example;
     std::string detail;
@@ -46,24 +46,24 @@ struct ServerErrorKinds {
   };
   // `holder_addr` is empty where the refusing code doesn't know who holds the lease.
   struct NotWriter {
-    std::string name_space;
+    std::string namespace_name;
     std::string holder_addr;
   };
   struct StatsUnpinned {
-    std::string name_space;
+    std::string namespace_name;
     uint64_t pinned_segments;
     uint64_t local_segments;
   };
   struct StatsUnresolved {
-    std::string name_space;
+    std::string namespace_name;
     uint64_t segments;
   };
   struct RootRaced {
-    std::string name_space;
+    std::string namespace_name;
   };
   // A background seal has failed; the namespace takes no writes until the process restarts.
   struct SealPoisoned {
-    std::string name_space;
+    std::string namespace_name;
     std::string cause;
   };
   // Work was shed. `settings` names the limit, or the settings that govern it.
