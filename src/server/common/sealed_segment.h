@@ -1,0 +1,19 @@
+// One entry of a namespace's list of segments, in a view and in a root alike.
+#pragma once
+
+#include <optional>
+
+#include "base/digest.h"
+#include "storage/format/segment_record.h"
+
+namespace korvel::server {
+
+struct SealedSegment {
+  storage::SegmentRecord record;
+  // Names the segment's bundle in the bucket; none if it was sealed without a bucket.
+  std::optional<base::ContentDigest> bundle{};
+
+  bool operator==(const SealedSegment&) const = default;
+};
+
+}  // namespace korvel::server
