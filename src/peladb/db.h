@@ -7,7 +7,7 @@
 //   KORVEL_TRY_VOID(txn.put(families[0], "key", "value"));
 //   KORVEL_TRY_VOID(txn.commit());
 //
-// With options.h, db_error.h, comparator.h, table_meta.h and ingestion.h this is all that users of
+// With options.h, db_error.h, comparator.h, part.h and ingestion.h this is all that users of
 // the engine include.
 //
 // Threads: a Db and its column families may be used by any number of threads; a Txn, a DbIterator
@@ -18,11 +18,13 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "peladb/common/cache_use.h"
 #include "peladb/common/db_error.h"
 #include "peladb/common/duration.h"
 #include "peladb/common/options.h"
@@ -36,6 +38,9 @@ class ColumnFamily;
 class Ingestion;
 class StagedWrites;
 struct DbCore;
+struct PartManifest;
+struct PartitionRange;
+struct TieredTable;
 
 using ColumnFamilyRef = std::shared_ptr<ColumnFamily>;
 
@@ -72,7 +77,8 @@ class Txn {
 
   // A scan that is not positioned yet; it sees the writes staged so far. It may outlive the
   // transaction.
-  DbIterator range(const ColumnFamilyRef& family, Bound lower, Bound upper);
+  DbIterator range(const ColumnFamilyRef& family, Bound lower, Bound upper,
+                   CacheUse cache_use = CacheUse::Fill);
 
   // Conflict when the isolation level forbids it; nothing is written then.
   Status commit();
@@ -108,11 +114,12 @@ struct TableStats {
   uint64_t column_families = 0;
   uint64_t tables = 0;
   uint64_t table_bytes = 0;
+  uint64_t shared_table_bytes = 0;  // those of `table_bytes` that lie on a shared tier
   uint64_t block_cache_hits = 0;
   uint64_t block_cache_misses = 0;
 };
 
-// The tables of one partition in a family's bottom level.
+// The tables of one partition in a family.
 struct TableInfo {
   std::string partition;
   std::string smallest;             // the first key
@@ -160,6 +167,34 @@ class Db {
   ColumnFamilyStats column_family_stats(const ColumnFamilyRef& family) const;
   // One entry a partition, sorted by its name.
   std::vector<TableInfo> list_tables(const ColumnFamilyRef& family) const;
+  // Every table that lies outside the database directory, family by family.
+  std::vector<TieredTable> tiered_tables() const;
+
+  // Parts (part.h). A partition without tables is NotFound.
+
+  // Moves the partition's tables onto `tier`. Those on a shared tier stay where they are.
+  Status publish_part(const ColumnFamilyRef& family, std::string_view partition,
+                      std::string_view tier);
+  Result<PartManifest> export_part(const ColumnFamilyRef& family, std::string_view partition);
+  // Merges all that the family holds in the partition into tables of its own, publishes them and
+  // exports them, with no compaction in between. Costs what the partition holds, not the family.
+  Result<PartManifest> publish_partition(const ColumnFamilyRef& family,
+                                         const PartitionRange& partition, std::string_view tier);
+
+  // Makes the tables of a part readable where they lie on the shared tier `tier`, all or none.
+  // Sequences decide between their entries and the family's own.
+  Status attach_part_by_ref(const ColumnFamilyRef& family, const PartManifest& manifest,
+                            std::string_view tier);
+  // The same for the parts of one partition in several of `families`; a crash leaves all or none.
+  // False, and nothing changes, when one of `families` holds an entry there, if only a deletion.
+  // The caller keeps writers out of the partition.
+  Result<bool> mount_partition(std::span<const ColumnFamilyRef> families,
+                               const PartitionRange& partition,
+                               std::span<const PartManifest> manifests, std::string_view tier);
+  // Forgets the partition's tables on shared tiers, published or attached, and returns how many
+  // they were; a crash leaves all or none. Their files stay.
+  Result<uint64_t> unmount_partition(std::span<const ColumnFamilyRef> families,
+                                     const PartitionRange& partition);
 
  private:
   // References to the core with a count of their own for each stripe of threads: every transaction

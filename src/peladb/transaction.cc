@@ -114,10 +114,10 @@ void Txn::stage_write(const ColumnFamilyRef& family, std::string_view key, std::
   writes_->stage(family, key, value, expiry, tombstone, spare);
 }
 
-DbIterator Txn::range(const ColumnFamilyRef& family, Bound lower, Bound upper) {
+DbIterator Txn::range(const ColumnFamilyRef& family, Bound lower, Bound upper, CacheUse cache_use) {
   const auto scan = [&](uint64_t sequence) {
     auto own = writes_ == nullptr ? nullptr : writes_->iterate(family.get(), sequence);
-    return family->new_iterator(family->state(), sequence, std::move(own), lower, upper);
+    return family->new_iterator(family->state(), sequence, std::move(own), lower, upper, cache_use);
   };
   if (reads_snapshot()) return scan(snapshot_seq_);
   // Up to where others' commits are complete as well, or the scan could show half of one.

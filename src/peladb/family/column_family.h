@@ -26,6 +26,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
+#include "peladb/common/cache_use.h"
 #include "peladb/common/comparator.h"
 #include "peladb/common/db_error.h"
 #include "peladb/common/options.h"
@@ -111,8 +112,8 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // A scan that is not positioned yet. `own_writes`, the staged writes of a transaction, may be
   // nullptr; it must live as long as the iterator.
   DbIterator new_iterator(CfStateRef state, uint64_t read_seq,
-                          std::unique_ptr<InternalIterator> own_writes, Bound lower,
-                          Bound upper) const;
+                          std::unique_ptr<InternalIterator> own_writes, Bound lower, Bound upper,
+                          CacheUse cache_use = CacheUse::Fill) const;
 
   // Writes.
 

@@ -156,7 +156,7 @@ Result<uint64_t> ColumnFamily::latest_seq(std::string_view key) const {
 
 DbIterator ColumnFamily::new_iterator(CfStateRef state, uint64_t read_seq,
                                       std::unique_ptr<InternalIterator> own_writes, Bound lower,
-                                      Bound upper) const {
+                                      Bound upper, CacheUse cache_use) const {
   const KeyOrder order(*comparator_);
   const ScanRange range(order, lower, upper);
   DbIterator::Sources sources;
@@ -169,14 +169,13 @@ DbIterator ColumnFamily::new_iterator(CfStateRef state, uint64_t read_seq,
   }
   for (const TableRef& table : state->level(0)) {
     if (!range.overlaps(table)) continue;
-    auto reader = table->reader();
-    if (!reader) return DbIterator::failed(std::move(reader).error());
-    sources.iterators.push_back(std::make_unique<TableIter>(std::move(*reader)));
+    sources.iterators.push_back(
+        std::make_unique<LevelIterator>(std::span(&table, 1), *comparator_, cache_use));
   }
   for (size_t number = 1; number < state->levels.size(); ++number) {
     const auto tables = range.select(state->level(number));
     if (tables.empty()) continue;
-    sources.iterators.push_back(std::make_unique<LevelIterator>(tables, *comparator_));
+    sources.iterators.push_back(std::make_unique<LevelIterator>(tables, *comparator_, cache_use));
   }
   sources.owner = std::move(state);
   return DbIterator::from_sources(std::move(sources), read_seq,

@@ -84,14 +84,7 @@ DbIterator DbIterator::from_sources(Sources sources, uint64_t read_seq, int64_t 
   return iterator;
 }
 
-DbIterator DbIterator::failed(DbError error) {
-  DbIterator iterator;
-  iterator.status_ = std::move(error);
-  return iterator;
-}
-
 void DbIterator::seek_to_first() {
-  if (merge_ == nullptr) return;
   const OwnedBound& lower = merge_->lower;
   if (lower.kind() == Bound::Kind::Unbounded) {
     valid_ = false;
@@ -104,7 +97,6 @@ void DbIterator::seek_to_first() {
 
 void DbIterator::seek(std::string_view key, uint64_t sequence) {
   valid_ = false;
-  if (merge_ == nullptr) return;
   // `key` may be the current key, which the first source to move would take away.
   merge_->target = key;
   merge_->entries.seek(merge_->target, sequence);
@@ -113,7 +105,7 @@ void DbIterator::seek(std::string_view key, uint64_t sequence) {
 void DbIterator::next() { settle(); }
 
 void DbIterator::settle() {
-  if (merge_ == nullptr || status_) return;
+  if (status_) return;
   Merge& merge = *merge_;
   MergedIterator& entries = merge.entries;
   // The entry that was handed out is still the current one: its views had to stay valid.

@@ -47,8 +47,6 @@ class DbIterator {
   // `now` is wall-clock nanoseconds since the Unix epoch. The iterator is not positioned.
   static DbIterator from_sources(Sources sources, uint64_t read_seq, int64_t now, Bound lower,
                                  Bound upper);
-  // An iterator that holds nothing but the error.
-  static DbIterator failed(DbError error);
 
   DbIterator(DbIterator&&) noexcept;
   DbIterator& operator=(DbIterator&&) noexcept;

@@ -184,8 +184,6 @@ TEST(DbIterator, EndsWithTheFirstErrorAndStaysThere) {
     EXPECT_TRUE(iterator.status());
   }
   EXPECT_EQ(scan(merge({{{"a", 1, "broken"}}, {{"b", 1, "2"}}}, 9)), "corruption: broken");
-
-  EXPECT_EQ(scan(DbIterator::failed(DbError::io("gone"))), "io error: gone");
 }
 
 TEST(DbIterator, AgreesWithAModel) {

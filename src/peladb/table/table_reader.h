@@ -15,6 +15,7 @@
 #include <string_view>
 
 #include "base/bytes.h"
+#include "peladb/common/cache_use.h"
 #include "peladb/common/comparator.h"
 #include "peladb/common/db_error.h"
 #include "peladb/table/block_cache.h"
@@ -43,10 +44,6 @@ struct TableOpenRequest {
   // (table_cache.h). Without one it is looked up by its id.
   std::shared_ptr<TableSlot> slot = nullptr;
 };
-
-// What a reader of blocks leaves in the block cache. A compaction reads everything once and would
-// wash out what other readers use again.
-enum class CacheUse : uint8_t { Fill, Bypass };
 
 // One data block. The bytes live as long as the handle and the reader do.
 struct BlockHandle {

@@ -10,12 +10,15 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "peladb/db.h"
 #include "storage/database/lane_cache.h"
 #include "storage/database/segment_base_cache.h"
+#include "storage/database/shared_tier.h"
 #include "storage/format/segment_ref.h"
 #include "storage/format/storage_error.h"
 
@@ -53,10 +56,12 @@ struct StorageDbOptions {
   std::optional<uint64_t> block_cache_mb{};
   std::optional<std::string> compression{};
   std::optional<uint64_t> data_block_kib{};
+  // A database that has tables there does not open without it.
+  std::optional<SharedTierSetting> shared_tier{};
 };
 
 struct DiskUsage {
-  uint64_t table_bytes = 0;
+  uint64_t table_bytes = 0;          // without those on the shared tier
   uint64_t compaction_debt_max = 0;  // of the family that has most
 };
 
@@ -97,6 +102,25 @@ class StorageDb {
   Status flush_and_compact_data();
 
   DiskUsage disk_usage() const;
+
+  // The shared tier, one partition of all data families at a time; manifests are in peladb/part.h.
+  // The caller keeps writers out of the partition.
+
+  // Moves all that the partition holds onto the tier. One manifest for each family that holds
+  // anything, in the order of DATA_CFS.
+  Result<std::vector<peladb::PartManifest>> publish_partition(std::string_view namespace_name,
+                                                              uint64_t cluster_key,
+                                                              std::string_view tier);
+  // Makes what a node has published readable: all of it or, after an error or a crash, none. False,
+  // and nothing changes, when a family holds an entry of the partition, if only a deletion.
+  Result<bool> mount_partition(std::string_view namespace_name, uint64_t cluster_key,
+                               std::span<const peladb::PartManifest> manifests,
+                               std::string_view tier);
+  // Forgets the partition's tables on the shared tier, all or none, and deletes nothing there. Its
+  // other entries stay, and so does what is cached of its segments: see evict_segment().
+  Status unmount_partition(std::string_view namespace_name, uint64_t cluster_key);
+  // In the order of their keys.
+  Result<std::vector<MountedPartition>> mounted_partitions() const;
 
   // What mutation_dedup.h keeps in memory.
   DedupStates& dedup_states() { return *dedup_states_; }
