@@ -5,6 +5,7 @@
 // A cursor is used by one thread at a time and only moves forward.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <expected>
 #include <span>
@@ -19,6 +20,12 @@ using algebra::NO_DOCUMENT;
 
 // Postings are stored, bounded and counted in blocks of this many.
 inline constexpr uint32_t POSTINGS_PER_BLOCK = 128;
+
+// Consecutive postings as two arrays of one length.
+struct PostingRun {
+  std::span<const uint32_t> docnos;
+  std::span<const uint32_t> frequencies;
+};
 
 class PostingsCursor {
  public:
@@ -36,6 +43,10 @@ class PostingsCursor {
 
   // The current posting's positions, empty when exhausted; valid until the cursor moves.
   virtual std::expected<std::span<const uint32_t>, IndexError> positions() = 0;
+
+  // The current posting and those behind it in its block, for loops that can't afford a call a
+  // posting; empty when exhausted. Valid until the cursor leaves the block or is asked again.
+  virtual PostingRun rest_of_block() = 0;
 
   // Number of blocks the cursor has come to rest in.
   virtual uint64_t blocks_entered() const = 0;
@@ -56,7 +67,11 @@ class MemPostingsCursor final : public PostingsCursor {
   }
   uint32_t freq() const override { return index_ < postings_.size() ? postings_.freq(index_) : 0; }
   std::expected<std::span<const uint32_t>, IndexError> positions() override;
+  PostingRun rest_of_block() override;
   uint64_t blocks_entered() const override { return blocks_entered_; }
+
+  // Of the current posting in the list.
+  size_t index() const { return index_; }
 
  private:
   static constexpr uint64_t NO_BLOCK = ~uint64_t{0};
@@ -65,6 +80,7 @@ class MemPostingsCursor final : public PostingsCursor {
   size_t index_ = 0;
   uint64_t last_block_ = NO_BLOCK;
   uint64_t blocks_entered_ = 0;
+  std::array<uint32_t, POSTINGS_PER_BLOCK> frequencies_;  // what rest_of_block() hands out
 };
 
 }  // namespace korvel::index

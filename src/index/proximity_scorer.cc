@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/assert.h"
 #include "base/result.h"
 #include "base/total_order.h"
 
@@ -42,19 +43,13 @@ std::expected<ProximityScorer, IndexError> ProximityScorer::create(
 std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score(
     const UnitReader& unit, uint32_t docno, score::TermPositions positions) {
   KORVEL_TRY_ASSIGN(spans_, unit.spans_of(docno, span_buffer_));
-  for (size_t i = 0; i < terms_.size(); ++i) terms_[i].in_document = positions[i];
   sentences_.clear();
   if (params_.w_sentence != 0) {
     for (const StructureSpan& span : spans_) {
       if (span.is(StructureKind::Sentence) && span.body) sentences_.push_back(*span.body);
     }
   }
-
-  occurrences_.clear();
-  for (uint32_t i = 0; i < terms_.size(); ++i) {
-    for (const uint32_t position : terms_[i].in_document) occurrences_.push_back({position, i});
-  }
-  if (terms_.size() > 1) std::ranges::sort(occurrences_, {}, &Occurrence::position);
+  collect_occurrences(positions);
 
   sections_.clear();
   for (uint32_t i = 0; i < spans_.size(); ++i) {
@@ -71,6 +66,21 @@ std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score
   return sections_;
 }
 
+double ProximityScorer::score_undivided(uint32_t length, score::TermPositions positions) {
+  KORVEL_ASSERT(params_.w_sentence == 0 && params_.w_title == 0, "structures earn no credit");
+  collect_occurrences(positions);
+  return score_occurrences(occurrences_, length);
+}
+
+void ProximityScorer::collect_occurrences(score::TermPositions positions) {
+  occurrences_.clear();
+  for (uint32_t i = 0; i < terms_.size(); ++i) {
+    terms_[i].in_document = positions[i];
+    for (const uint32_t position : positions[i]) occurrences_.push_back({position, i});
+  }
+  if (terms_.size() > 1) std::ranges::sort(occurrences_, {}, &Occurrence::position);
+}
+
 // Nothing when the section holds none of the terms.
 std::optional<double> ProximityScorer::score_section(uint32_t index) {
   const StructureSpan& span = spans_[index];
@@ -80,10 +90,15 @@ std::optional<double> ProximityScorer::score_section(uint32_t index) {
   const auto last = std::ranges::upper_bound(first, occurrences_.end(), span.body->last, {},
                                              &Occurrence::position);
   if (first == last) return std::nullopt;
+  if (params_.w_title != 0) collect_headings(index);
+  return score_occurrences({first, last}, span.body->length());
+}
 
+double ProximityScorer::score_occurrences(std::span<const Occurrence> occurrences,
+                                          uint32_t length) {
   present_.clear();
   partner_count_ = 0;
-  for (const Occurrence& occurrence : std::span(first, last)) {
+  for (const Occurrence& occurrence : occurrences) {
     Term& term = terms_[occurrence.term];
     if (term.frequency == 0) {
       present_.push_back(occurrence.term);
@@ -92,10 +107,9 @@ std::optional<double> ProximityScorer::score_section(uint32_t index) {
     ++term.frequency;
   }
   std::sort(present_.begin(), present_.end());
-  if (partner_count_ > 1) add_credits({first, last});
-  if (params_.w_title != 0) collect_headings(index);
+  if (partner_count_ > 1) add_credits(occurrences);
 
-  const double norm = score::length_norm(span.body->length(), average_length_, params_.bm25);
+  const double norm = score::length_norm(length, average_length_, params_.bm25);
   double sum = 0;
   for (const uint32_t i : present_) {
     sum += score::saturation(adjusted_frequency(i), norm, params_.bm25) * terms_[i].idf;

@@ -29,6 +29,15 @@ class ProximityScorer {
                                                                   uint32_t docno,
                                                                   score::TermPositions positions);
 
+  // The same for a document whose sections all cover its `length` tokens, without a read of its
+  // structures: the score of any of them. Neither sentences nor headings may earn a credit.
+  double score_undivided(uint32_t length, score::TermPositions positions);
+
+  // What the length of a section is measured by.
+  double average_length() const { return average_length_; }
+  // Where at most one of a section's terms is not common, all count by their plain frequency.
+  bool is_common(size_t term) const { return terms_[term].common; }
+
  private:
   using Positions = std::span<const uint32_t>;
 
@@ -53,7 +62,9 @@ class ProximityScorer {
   ProximityScorer(const PffParams& params, double average_length)
       : params_(params), average_length_(average_length) {}
 
+  void collect_occurrences(score::TermPositions positions);
   std::optional<double> score_section(uint32_t index);
+  double score_occurrences(std::span<const Occurrence> occurrences, uint32_t length);
   void collect_headings(uint32_t index);
   bool occurs_in_headings(const Term& term) const;
   double adjusted_frequency(size_t index) const;

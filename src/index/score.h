@@ -36,6 +36,8 @@ struct PinnedStats {
 struct Bm25Params {
   double k1 = 1.2;
   double b = 0.75;
+
+  friend bool operator==(const Bm25Params&, const Bm25Params&) = default;
 };
 
 struct PffParams {
@@ -50,6 +52,8 @@ struct PffParams {
   uint32_t immediate = 2;
   uint32_t close = 8;
   uint32_t near = 40;
+
+  friend bool operator==(const PffParams&, const PffParams&) = default;
 };
 
 // One scored section of a document: its index among the document's spans and its body.
@@ -68,6 +72,7 @@ struct ScoredHit {
   DocVersionId identity;
   double score = 0;
   uint32_t docno = 0;
+  uint32_t unit = 0;  // its place among the units of the run; set when their hits are merged
 };
 
 // Best first, in the one order that all units and nodes use: score descending (IEEE total order),

@@ -1,6 +1,26 @@
 #include "index/unit_reader.h"
 
+#include <utility>
+
 namespace korvel::index {
+
+const MemoryUnitReader::Summary& MemoryUnitReader::summary() const {
+  std::call_once(summarized_, [this] {
+    Summary summary;
+    summary.stats = segment_stats(segment_);
+    for (uint32_t docno = 0; docno < doc_count(); ++docno) {
+      summary.doc_lens.push_back(doc_len(docno));
+      summary.min_span_lens.push_back(min_span_len(docno));
+    }
+    summary_ = std::move(summary);
+  });
+  return summary_;
+}
+
+DocumentLengths MemoryUnitReader::lengths() const {
+  const Summary& known = summary();
+  return {.whole = known.doc_lens, .shortest_section = known.min_span_lens};
+}
 
 std::optional<DocVersionId> MemoryUnitReader::identity(uint32_t docno) const {
   if (docno >= segment_.docs.size()) return std::nullopt;

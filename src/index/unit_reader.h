@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <expected>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -34,6 +35,12 @@ struct BoundBlock {
   friend bool operator==(const BoundBlock&, const BoundBlock&) = default;
 };
 
+// What doc_len() and min_span_len() answer, for all documents by docno.
+struct DocumentLengths {
+  std::span<const uint32_t> whole;
+  std::span<const uint32_t> shortest_section;
+};
+
 class UnitReader {
  public:
   virtual ~UnitReader() = default;
@@ -41,8 +48,9 @@ class UnitReader {
   virtual uint32_t analyzer_version() const = 0;
   virtual uint32_t doc_count() const = 0;
 
-  // May read the whole unit: ask once a query.
+  // The first of these calls may read the whole unit. The lengths live as long as the reader.
   virtual IndexSegmentStats stats() const = 0;
+  virtual DocumentLengths lengths() const = 0;
 
   // Nothing, or 0, for a docno past the end.
   virtual std::optional<DocVersionId> identity(uint32_t docno) const = 0;
@@ -87,14 +95,16 @@ class UnitReader {
   virtual std::expected<void, IndexError> stream_status() const { return {}; }
 };
 
-// Over a segment in memory, which must outlive the reader and everything it hands out.
+// Over a segment in memory, which must outlive the reader and everything it hands out. Keep one
+// reader a segment: it remembers what takes a pass over all documents.
 class MemoryUnitReader final : public UnitReader {
  public:
   explicit MemoryUnitReader(const IndexSegment& segment) : segment_(segment) {}
 
   uint32_t analyzer_version() const override { return segment_.analyzer_version; }
   uint32_t doc_count() const override { return static_cast<uint32_t>(segment_.docs.size()); }
-  IndexSegmentStats stats() const override { return segment_stats(segment_); }
+  IndexSegmentStats stats() const override { return summary().stats; }
+  DocumentLengths lengths() const override;
   std::optional<DocVersionId> identity(uint32_t docno) const override;
   uint32_t doc_len(uint32_t docno) const override { return segment_.doc_len(docno); }
   uint32_t min_span_len(uint32_t docno) const override {
@@ -121,7 +131,16 @@ class MemoryUnitReader final : public UnitReader {
       uint16_t kind) const override;
 
  private:
+  struct Summary {
+    IndexSegmentStats stats;
+    std::vector<uint32_t> doc_lens;
+    std::vector<uint32_t> min_span_lens;
+  };
+  const Summary& summary() const;
+
   const IndexSegment& segment_;
+  mutable std::once_flag summarized_;
+  mutable Summary summary_;
 };
 
 }  // namespace korvel::index

@@ -15,7 +15,7 @@ constexpr int BOUND_BYTES_MAX = 64;
 
 std::expected<void, index::IndexError> visit_matching_terms(
     const index::UnitReader& unit, const re2::RE2& regex,
-    base::FunctionRef<void(std::string_view)> visit) {
+    base::FunctionRef<bool(std::string_view)> visit) {
   std::string first;
   std::string last;
   const bool bounded =
@@ -23,8 +23,7 @@ std::expected<void, index::IndexError> visit_matching_terms(
   if (!bounded) first.clear();
   return unit.visit_terms(first, [&](std::string_view term) {
     if (bounded && term > last) return false;
-    if (re2::RE2::PartialMatch({term.data(), term.size()}, regex)) visit(term);
-    return true;
+    return !re2::RE2::PartialMatch({term.data(), term.size()}, regex) || visit(term);
   });
 }
 

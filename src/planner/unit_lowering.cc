@@ -29,9 +29,8 @@ using Stream = std::unique_ptr<algebra::WindowStream>;
 using Result = std::expected<Stream, LowerError>;
 using Scopes = std::span<const StructureKind>;
 
-// Terms that one pattern may match, and all patterns of a query together: a short query can repeat
-// a pattern tens of thousands of times.
-constexpr uint64_t EXPANSION_MAX = 1024;
+// Terms that all patterns of a query may match together: a short query can repeat a pattern tens
+// of thousands of times.
 constexpr uint64_t TOTAL_EXPANSION_MAX = 256 * EXPANSION_MAX;
 
 constexpr std::string_view CONTAINING_REASON =
@@ -183,6 +182,7 @@ class UnitLowering {
     uint64_t count = 0;
     KORVEL_TRY_VOID(visit_matching_terms(unit_, **compiled, [&](std::string_view term) {
       if (++count <= EXPANSION_MAX) terms.emplace_back(term);
+      return true;
     }));
     KORVEL_TRY_VOID(check_expansion(count, EXPANSION_MAX));
     return &terms;

@@ -11,7 +11,8 @@ constexpr uint64_t ENTRY_BYTES = 40;
 uint64_t size_of(std::string_view term, const TermEntry& entry) {
   const uint64_t blocks =
       entry.bound_blocks == nullptr ? 0 : entry.bound_blocks->size() * sizeof(index::BoundBlock);
-  return term.size() + ENTRY_BYTES + blocks;
+  const uint64_t postings = entry.postings == nullptr ? 0 : entry.postings->size_bytes();
+  return term.size() + ENTRY_BYTES + blocks + postings;
 }
 
 }  // namespace
@@ -36,7 +37,11 @@ void SegmentTerms::update(std::string_view term, base::FunctionRef<void(TermEntr
     } else {
       old_bytes = size_of(term, found->second);
     }
+    const bool had_postings = found->second.postings != nullptr;
     change(found->second);
+    if (!had_postings && found->second.postings != nullptr) {
+      with_postings_.push_back(&found->second);
+    }
     const uint64_t growth = size_of(term, found->second) - old_bytes;
     size_bytes_.fetch_add(growth, std::memory_order_relaxed);
     cache_.size_bytes_.fetch_add(growth, std::memory_order_relaxed);
@@ -54,7 +59,20 @@ SegmentTerms::Terms SegmentTerms::clear(bool close) {
   closed_ = closed_ || close;
   cache_.size_bytes_.fetch_sub(size_bytes_.exchange(0, std::memory_order_relaxed),
                                std::memory_order_relaxed);
+  with_postings_.clear();
   return std::exchange(terms_, {});
+}
+
+void SegmentTerms::forget_postings(std::vector<std::shared_ptr<const KeptPostings>>& dropped) {
+  const std::lock_guard lock(mutex_);
+  uint64_t bytes = 0;
+  for (TermEntry* entry : with_postings_) {
+    bytes += entry->postings->size_bytes();
+    dropped.push_back(std::move(entry->postings));
+  }
+  with_postings_.clear();
+  size_bytes_.fetch_sub(bytes, std::memory_order_relaxed);
+  cache_.size_bytes_.fetch_sub(bytes, std::memory_order_relaxed);
 }
 
 std::shared_ptr<SegmentTerms> LaneCache::open(const SegmentRef& segment) {
@@ -98,7 +116,9 @@ LaneCacheStats LaneCache::stats() const {
 }
 
 void LaneCache::evict_to_budget() {
-  std::vector<SegmentTerms::Terms> dropped;  // freed after the lock is released
+  // Freed after the lock is released.
+  std::vector<std::shared_ptr<const KeptPostings>> dropped_postings;
+  std::vector<SegmentTerms::Terms> dropped;
   const std::lock_guard lock(mutex_);
   const uint64_t budget = budget_;
   evict_above_ = budget;
@@ -118,6 +138,9 @@ void LaneCache::evict_to_budget() {
   });
   // A little below the budget, so that not every new term leads here.
   const uint64_t target = budget - budget / 16;
+  for (size_t i = 0; i < victims.size() && size_bytes_ > target; ++i) {
+    victims[i].terms->forget_postings(dropped_postings);
+  }
   for (size_t i = 0; i + 1 < victims.size() && size_bytes_ > target; ++i) {
     dropped.push_back(victims[i].terms->clear(false));
     ++evictions_;

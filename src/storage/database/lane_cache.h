@@ -1,10 +1,11 @@
 // What was learnt about the terms of stored segments: their ids, document frequencies and bounds,
-// and which terms a segment lacks. It spares repeated queries the reads of dictionary and
-// statistics.
+// their postings where these are few, and which terms a segment lacks. It spares repeated queries
+// the reads of dictionary and statistics, and the scans that cost more to open than to read.
 //
 // A segment's reader opens the segment's terms once and asks them from then on, so that threads
-// meet only at the segment they share. When the budget is exceeded, the terms of the segments used
-// least recently are forgotten; readers keep their reference and fill it again.
+// meet only at the segment they share. When the budget is exceeded, the segments used least
+// recently lose their postings, and if that is not enough, their terms; readers keep their
+// reference and fill it again.
 //
 // Threads: any number at once. Lifetime: SegmentTerms must not outlive the cache.
 #pragma once
@@ -23,6 +24,7 @@
 
 #include "base/function_ref.h"
 #include "index/unit_reader.h"
+#include "storage/database/kept_postings.h"
 #include "storage/format/segment_ref.h"
 
 namespace korvel::storage {
@@ -36,6 +38,7 @@ struct TermEntry {
   std::optional<uint64_t> document_frequency;  // none: not read yet
   // Once they are read: nullptr when the term has none.
   std::shared_ptr<const std::vector<index::BoundBlock>> bound_blocks;
+  std::shared_ptr<const KeptPostings> postings;  // nullptr: not kept
 };
 
 class SegmentTerms {
@@ -60,10 +63,12 @@ class SegmentTerms {
 
   // Forgets everything; closed terms learn nothing any more.
   Terms clear(bool close);
+  void forget_postings(std::vector<std::shared_ptr<const KeptPostings>>& dropped);
 
   LaneCache& cache_;
-  std::shared_mutex mutex_;  // guards terms_ and closed_
+  std::shared_mutex mutex_;  // guards terms_, with_postings_ and closed_
   Terms terms_;
+  std::vector<TermEntry*> with_postings_;
   bool closed_ = false;
   std::atomic<uint64_t> size_bytes_ = 0;  // written under the lock
   std::atomic<uint64_t> last_used_ = 0;

@@ -24,6 +24,7 @@
 #include "storage/database/lane_cache.h"
 #include "storage/database/storage_db.h"
 #include "storage/format/docno_bitmap.h"
+#include "storage/format/document_value.h"
 #include "storage/format/segment_keys.h"
 #include "storage/format/segment_ref.h"
 #include "storage/format/storage_error.h"
@@ -60,6 +61,11 @@ class SegmentReader final : public index::UnitReader {
   Result<std::optional<index::StoredDocument>> document(uint32_t docno) const;
   Result<std::optional<index::FieldMap>> document_fields(uint32_t docno) const;
   Result<std::optional<std::string>> document_text(uint32_t docno) const;
+  // Without copies: the view points into `value`. The docno must be one of the segment.
+  Result<DocumentView> document_view(uint32_t docno, std::string& value) const;
+  // The same for many in one pass, in docno order; a view lasts as long as its visit.
+  Status visit_documents(const Roaring& docnos,
+                         base::FunctionRef<void(uint32_t, const DocumentView&)> visit) const;
   // With their labels.
   Result<std::vector<index::StructureSpan>> structure_instances(uint32_t docno) const;
 
@@ -88,6 +94,9 @@ class SegmentReader final : public index::UnitReader {
   uint32_t analyzer_version() const override { return base_->summary.analyzer_version; }
   uint32_t doc_count() const override { return base_->doc_count(); }
   index::IndexSegmentStats stats() const override;
+  index::DocumentLengths lengths() const override {
+    return {.whole = base_->docs.lengths(), .shortest_section = base_->min_regions};
+  }
   std::optional<index::DocVersionId> identity(uint32_t docno) const override;
   uint32_t doc_len(uint32_t docno) const override;
   uint32_t min_span_len(uint32_t docno) const override;
@@ -131,6 +140,9 @@ class SegmentReader final : public index::UnitReader {
   // What is known of the term, its id at least; none when the segment lacks it.
   Result<std::optional<TermEntry>> find_term(std::string_view term) const;
   Result<uint64_t> document_frequency(std::string_view term) const;
+  // Reads a term's postings for the lane cache. nullptr when they are too many to keep.
+  Result<std::shared_ptr<const KeptPostings>> keep_postings(std::string_view term,
+                                                            uint32_t term_id) const;
   // nullptr when there are none.
   Result<BoundBlocks> read_bound_blocks(std::string_view term) const;
 

@@ -11,6 +11,7 @@
 #include "storage/format/segment_statistics.h"
 #include "storage/format/structure_value.h"
 #include "storage/format/term_filter.h"
+#include "storage/read/kept_postings_cursor.h"
 #include "storage/read/segment_reader.h"
 #include "storage/read/stored_postings_cursor.h"
 #include "storage/read/stored_streams.h"
@@ -97,6 +98,19 @@ Result<SegmentReader::BoundBlocks> SegmentReader::read_bound_blocks(std::string_
   return blocks;
 }
 
+Result<std::shared_ptr<const KeptPostings>> SegmentReader::keep_postings(std::string_view term,
+                                                                         uint32_t term_id) const {
+  KORVEL_TRY(frequency, document_frequency(term));
+  if (frequency > KeptPostings::POSTINGS_MAX) return nullptr;
+  terms_->count_miss();
+  KORVEL_TRY(postings, read_kept_postings(*this, term_id, frequency));
+  terms_->update(term, [&](TermEntry& entry) {
+    entry.term_id = term_id;
+    entry.postings = postings;
+  });
+  return postings;
+}
+
 index::IndexSegmentStats SegmentReader::stats() const {
   return {.doc_count = doc_count(),
           .total_len = base_->summary.total_doc_length,
@@ -172,7 +186,16 @@ std::expected<std::unique_ptr<index::PostingsCursor>, IndexError> SegmentReader:
     std::string_view term) const {
   KORVEL_TRY(known, to_index_result(find_term(term)));
   if (!known) return std::make_unique<index::MemPostingsCursor>(algebra::PostingList());
-  auto cursor = std::make_unique<StoredPostingsCursor>(*this, known->term_id);
+  if (known->postings == nullptr) {
+    KORVEL_TRY_ASSIGN(known->postings, to_index_result(keep_postings(term, known->term_id)));
+  }
+  std::unique_ptr<index::PostingsCursor> cursor;
+  if (known->postings != nullptr) {
+    cursor =
+        std::make_unique<KeptPostingsCursor>(*this, known->term_id, std::move(known->postings));
+  } else {
+    cursor = std::make_unique<StoredPostingsCursor>(*this, known->term_id);
+  }
   KORVEL_TRY_VOID(cursor->seek(0));
   return cursor;
 }

@@ -31,6 +31,9 @@ class StoredPostingsCursor final : public index::PostingsCursor {
   uint32_t doc() const override { return doc_; }
   uint32_t freq() const override { return frequencies_[index_]; }
   std::expected<std::span<const uint32_t>, index::IndexError> positions() override;
+  index::PostingRun rest_of_block() override {
+    return {frames_.docnos().subspan(index_), frames_.frequencies().subspan(index_)};
+  }
   uint64_t blocks_entered() const override { return frames_.frames_read(); }
 
   // What positions() answers with, while a posting is left.
