@@ -13,6 +13,8 @@ endif()
 
 if(CMAKE_BUILD_TYPE STREQUAL "Debug")
   add_compile_definitions(KORVEL_DEBUG_CHECKS)
+  # With little optimisation g++ can't follow the library's strings and variants, and warns falsely.
+  add_compile_options(-Wno-maybe-uninitialized)
 endif()
 
 if(KORVEL_SANITIZE)
