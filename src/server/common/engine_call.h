@@ -1,0 +1,66 @@
+// The gate in front of the node state. At most ENGINE_CALLS calls work on it at once in the whole
+// process; one more is refused at once, never queued.
+//
+// Threads: any. The work runs on the caller's thread, and no lock is held meanwhile.
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "server/common/error_status.h"
+#include "server/common/server_error.h"
+
+namespace korvel::server {
+
+inline constexpr uint32_t ENGINE_CALLS = 256;
+
+// One of the ENGINE_CALLS places, until it is destroyed.
+class EngineCallPermit {
+ public:
+  // Overloaded, if none is free.
+  static Result<EngineCallPermit> take();
+
+  EngineCallPermit(EngineCallPermit&& other) noexcept : held_(std::exchange(other.held_, false)) {}
+  EngineCallPermit& operator=(EngineCallPermit&&) = delete;
+  ~EngineCallPermit();
+
+ private:
+  EngineCallPermit() = default;
+
+  bool held_ = true;
+};
+
+inline constexpr std::string_view ENGINE_TASK = "engine task panicked";
+
+// INTERNAL, "{task}: {what}".
+grpc::Status failed_task_status(std::string_view task, const std::exception& thrown);
+
+// Runs `work`, which returns a Result, without a permit. Its error becomes that error's status, and
+// what it throws a `failed_task_status`.
+template <typename Work, typename T = typename std::invoke_result_t<Work>::value_type>
+CallResult<T> run_task(std::string_view task, Work&& work) {
+  try {
+    Result<T> result = work();
+    if (!result) return std::unexpected(into_status(result.error()));
+    if constexpr (std::is_void_v<T>) {
+      return {};
+    } else {
+      return std::move(*result);
+    }
+  } catch (const std::exception& thrown) {
+    return std::unexpected(failed_task_status(task, thrown));
+  }
+}
+
+// The same under a permit.
+template <typename Work, typename T = typename std::invoke_result_t<Work>::value_type>
+CallResult<T> engine_call(Work&& work) {
+  const Result<EngineCallPermit> permit = EngineCallPermit::take();
+  if (!permit) return std::unexpected(into_status(permit.error()));
+  return run_task(ENGINE_TASK, std::forward<Work>(work));
+}
+
+}  // namespace korvel::server
