@@ -1,0 +1,149 @@
+#include "server/bucket/resolved_root.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include <fmt/core.h>
+
+#include "base/result.h"
+#include "base/utf8.h"
+#include "server/common/bucket_errors.h"
+#include "storage/database/region_manifest.h"
+
+namespace korvel::server {
+namespace {
+
+namespace object_keys = manifest::object_keys;
+using manifest::ManifestNode;
+using manifest::RootPointer;
+
+// Of the roots that were written before they recorded one.
+constexpr uint32_t UNRECORDED_ANALYZER_VERSION = 4;
+constexpr base::ContentDigest NO_OBJECT{};
+
+template <typename Kind>
+manifest::Result<Kind> read_node(const manifest::ManifestTree& tree,
+                                 const base::ContentDigest& digest, const char* if_other_kind) {
+  KORVEL_TRY(node, tree.get_node(digest));
+  auto* found = std::get_if<Kind>(&node.value);
+  if (found == nullptr) return manifest::corrupt(if_other_kind);
+  return std::move(*found);
+}
+
+Status add_segments(std::vector<BucketLeaf> leaves, ResolvedRoot& resolved) {
+  for (BucketLeaf& bucket : leaves) {
+    resolved.buckets[bucket.cluster_key] = std::move(bucket.leaf.parts);
+    for (const manifest::LeafSegment& entry : bucket.leaf.segments) {
+      KORVEL_TRY(record, storage::region_manifest::decode_standalone_record(entry.record));
+      resolved.segments.push_back({std::move(record), entry.bundle});
+      resolved.writer_epoch = std::max(resolved.writer_epoch, entry.writer_epoch);
+      resolved.next_position = std::max(resolved.next_position, entry.publisher_value);
+    }
+  }
+  return {};
+}
+
+Status add_schema(const Bucket& bucket, const std::string& name, const base::ContentDigest& digest,
+                  ResolvedRoot& resolved) {
+  if (digest == NO_OBJECT) return {};
+  KORVEL_TRY(key, from_tree(object_keys::schema_key(bucket.root(), name, digest)));
+  KORVEL_TRY_ASSIGN(resolved.schema, bucket.get_if_present(key, "fetching schema"));
+  if (resolved.schema) {
+    resolved.version.schema = digest;
+    return {};
+  }
+  resolved.schema_missing = true;
+  fmt::print(stderr,
+             "resolve: {} root names a schema digest with no object in the bucket; the schema is "
+             "recoverable only from a node that has it locally\n",
+             name);
+  return {};
+}
+
+Status add_stats(const Bucket& bucket, const std::string& name, const base::ContentDigest& digest,
+                 ResolvedRoot& resolved) {
+  if (digest == NO_OBJECT) return {};
+  KORVEL_TRY(key, from_tree(object_keys::stats_key(bucket.root(), name, digest)));
+  KORVEL_TRY(bytes, bucket.get_if_present(key, "reading pinned statistics"));
+  if (bytes) resolved.stats = parse_stats_snapshot(*bytes);
+  if (resolved.stats) resolved.version.stats = digest;
+  return {};
+}
+
+}  // namespace
+
+Result<std::optional<ResolvedRoot>> resolve_root(const Bucket& bucket, const std::string& name) {
+  KORVEL_TRY(stored, load_root(bucket, name));
+  if (!stored) return std::nullopt;
+  const RootPointer& root = stored->root;
+  ResolvedRoot resolved;
+  resolved.version.token = stored->version;
+  resolved.incarnation = root.incarnation;
+  resolved.ttl_ms = root.retention_ttl_ms;
+  resolved.analyzer_version =
+      root.analyzer_version == 0 ? UNRECORDED_ANALYZER_VERSION : root.analyzer_version;
+  resolved.commit_mode = commit_mode_of_tag(root.commit_mode).value_or(CommitMode::Memory);
+  KORVEL_TRY(leaves, read_tree(bucket, name, root));
+  KORVEL_TRY_VOID(add_segments(std::move(leaves), resolved));
+  KORVEL_TRY_VOID(add_schema(bucket, name, root.schema, resolved));
+  KORVEL_TRY_VOID(add_stats(bucket, name, root.stats, resolved));
+  return resolved;
+}
+
+Result<std::optional<manifest::ManifestTree::VersionedRoot>> load_root(const Bucket& bucket,
+                                                                       const std::string& name) {
+  KORVEL_TRY(tree, bucket.tree(name));
+  return from_tree(tree.load_root());
+}
+
+manifest::Result<ManifestNode::Index> read_index(const manifest::ManifestTree& tree,
+                                                 const base::ContentDigest& digest) {
+  return read_node<ManifestNode::Index>(tree, digest,
+                                        "segments_root is a leaf, expected a bucket index");
+}
+
+manifest::Result<std::vector<BucketLeaf>> read_leaves(const Bucket& bucket,
+                                                      const manifest::ManifestTree& tree,
+                                                      const ManifestNode::Index& index) {
+  std::vector<manifest::Result<ManifestNode::Leaf>> nodes(index.children.size());
+  const Status all_read = bucket.in_parallel(nodes.size(), [&](size_t i) -> Status {
+    nodes[i] = read_node<ManifestNode::Leaf>(tree, index.children[i].child,
+                                             "bucket subtree is an index, expected a leaf");
+    if (!nodes[i]) return tree_error(nodes[i].error());
+    return {};
+  });
+  std::vector<BucketLeaf> leaves;
+  for (size_t i = 0; i < nodes.size(); ++i) {
+    KORVEL_TRY(leaf, std::move(nodes[i]));
+    leaves.push_back({index.children[i].bucket, index.children[i].child, std::move(leaf)});
+  }
+  if (!all_read) return std::unexpected(manifest::TreeError::Store{all_read.error().message()});
+  return leaves;
+}
+
+Result<std::vector<BucketLeaf>> read_tree(const Bucket& bucket, const std::string& name,
+                                          const RootPointer& root) {
+  KORVEL_TRY(tree, bucket.tree(name));
+  KORVEL_TRY(index, from_tree(read_index(tree, root.segments_root)));
+  return from_tree(read_leaves(bucket, tree, index));
+}
+
+uint64_t highest_epoch_in(const RootPointer& root, const std::vector<BucketLeaf>& leaves) {
+  uint64_t highest = root.incarnation;
+  for (const BucketLeaf& bucket : leaves)
+    for (const manifest::LeafSegment& entry : bucket.leaf.segments)
+      highest = std::max(highest, entry.writer_epoch);
+  return highest;
+}
+
+Result<std::optional<std::string>> read_ancestry(const Bucket& bucket, const std::string& name) {
+  KORVEL_TRY(stored, load_root(bucket, name));
+  if (!stored || stored->root.ancestry == NO_OBJECT) return std::nullopt;
+  KORVEL_TRY(key,
+             from_tree(object_keys::tree_node_key(bucket.root(), name, stored->root.ancestry)));
+  KORVEL_TRY(text, bucket.get_if_present(key, "reading ancestry"));
+  if (!text || !text->contains('\n')) return std::nullopt;
+  return base::to_valid_utf8(text->substr(0, text->find('\n')));
+}
+
+}  // namespace korvel::server
