@@ -1,0 +1,55 @@
+// The documents of a namespace that are in no segment yet, ascending by identity. A Tail never
+// changes: a write or a seal makes a new one, which shares the documents and their list with the
+// old, so that its cost does not grow with the length of the tail.
+//
+// Threads: any number at once.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "server/common/tail_record.h"
+
+namespace korvel::server {
+
+class TailCells;
+
+class Tail {
+ public:
+  using Doc = std::shared_ptr<const TailDoc>;
+
+  // Valid as long as this tail.
+  std::span<const Doc> docs() const { return docs_; }
+  size_t size() const { return docs_.size(); }
+  bool empty() const { return docs_.empty(); }
+  uint64_t text_bytes() const { return text_bytes_; }
+
+  [[nodiscard]] Tail followed_by(std::vector<TailDoc> docs) const;
+  [[nodiscard]] Tail without_first(size_t count) const;
+
+  // The least number of documents from the front, `count` or more, such that all others have a
+  // higher seq than any of them. It is more than `count` only after a takeover, where the identity
+  // (3, 110) can stand before (4, 100).
+  size_t closed_prefix(size_t count) const;
+  // One past the highest seq among the first `count` documents; 0 for none.
+  uint64_t seq_end(size_t count) const;
+
+  // What queries have built over these documents. The tail is not empty.
+  TailCells& cells() const { return *cells_; }
+
+ private:
+  struct Slots;
+
+  size_t end_slot() const;
+  void move_to_new_slots(size_t capacity);
+
+  std::shared_ptr<Slots> slots_;
+  std::span<const Doc> docs_;  // a window on slots_
+  uint64_t text_bytes_ = 0;
+  std::shared_ptr<TailCells> cells_;
+};
+
+}  // namespace korvel::server

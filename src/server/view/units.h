@@ -1,0 +1,75 @@
+// Turns a view into what queries read: a unit for each sealed segment that this node can open, and
+// one for the tail. With a bucket it also fetches the segments and texts that are not here.
+//
+// Threads: any number at once. Units must not outlive the view that they were opened from.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <unordered_set>
+
+#include "base/named_mutex.h"
+#include "server/common/server_error.h"
+#include "server/view/namespace_view.h"
+#include "server/view/query_unit.h"
+#include "vector/space/vector_metric.h"
+
+namespace korvel::storage {
+class StorageDb;
+}
+
+namespace korvel::server {
+
+class Bucket;
+class Residency;
+
+class Units {
+ public:
+  // `bucket` and `residency` are nullptr on a node without a bucket.
+  Units(storage::StorageDb& storage, vector::VectorMetric metric, const Bucket* bucket = nullptr,
+        Residency* residency = nullptr)
+      : storage_(storage), metric_(metric), bucket_(bucket), residency_(residency) {}
+
+  bool has_bucket() const { return bucket_ != nullptr; }
+  vector::VectorMetric metric() const { return metric_; }
+
+  // A segment that can't be read is no error: it is listed as dropped.
+  Result<OpenUnits> open_units(const NamespaceView& view);
+  // The same, after fetching the segments that are absent: all of them, or `limit` at most.
+  Result<OpenUnits> open_hydrated_units(const NamespaceView& view,
+                                        std::optional<size_t> limit = std::nullopt);
+
+  // For the texts of the view's text-elided segments, during one operation. nullptr without a
+  // bucket.
+  std::shared_ptr<storage::TextSource> bucket_text_source(const NamespaceView& view) const;
+
+  // Each is built once a tail, and nullptr when the tail has nothing for it.
+  static Result<std::shared_ptr<const TailIndex>> tail_segment_cell(const NamespaceView& view);
+  static Result<std::shared_ptr<const index::ImpactLane>> tail_impact_cell(
+      const NamespaceView& view);
+  Result<std::shared_ptr<const vector::FlatVectorIndex>> tail_vector_cell(
+      const NamespaceView& view) const;
+
+  // NamespaceUnserveable if this node can't read every segment. Fetches none, and indexes no tail.
+  Status check_serveable(const NamespaceView& view);
+  uint64_t text_elided_segment_count(const NamespaceView& view) const;
+
+ private:
+  Result<OpenUnits> open_sealed(const NamespaceView& view);
+  Status report_absent(const NamespaceView& view, const DroppedUnit& unit);
+
+  storage::StorageDb& storage_;
+  const vector::VectorMetric metric_;
+  const Bucket* const bucket_;
+  Residency* const residency_;
+
+  base::NamedMutex absent_lock_{"absent set"};
+  std::unordered_set<std::string> absent_;  // the segments that have been reported, each once
+};
+
+// NamespaceUnserveable if any unit was dropped.
+Status check_none_dropped(const NamespaceView& view, const OpenUnits& open);
+
+}  // namespace korvel::server
