@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -16,6 +18,13 @@
 
 namespace korvel::storage {
 namespace {
+
+std::vector<uint32_t> docnos_by_identity(std::span<const index::DocVersionId> identities) {
+  std::vector<uint32_t> docnos(identities.size());
+  std::iota(docnos.begin(), docnos.end(), 0u);
+  std::ranges::stable_sort(docnos, {}, [&](uint32_t docno) { return identities[docno]; });
+  return docnos;
+}
 
 // Point reads of one segment from one state of the database.
 class SegmentReads {
@@ -54,6 +63,7 @@ class SegmentReads {
     const auto identities = base.docs.identities();
     base.identities_sorted =
         std::ranges::adjacent_find(identities, std::greater_equal<>()) == identities.end();
+    if (!base.identities_sorted) base.docnos_by_identity = docnos_by_identity(identities);
     return base;
   }
 
@@ -116,6 +126,7 @@ class SegmentReads {
 // For the cache's budget.
 uint64_t memory_bytes(const SegmentBase& base) {
   uint64_t bytes = sizeof(base) + base.docs.memory_bytes() + base.min_regions.size() * 4;
+  bytes += base.docnos_by_identity.size() * 4;
   if (base.term_filter) bytes += base.term_filter->filter.bits().size();
   if (base.key_filter) bytes += base.key_filter->filter.bits().size();
   return bytes;

@@ -23,8 +23,9 @@ namespace korvel::storage {
 
 struct SegmentBase {
   SegmentSummary summary;
-  DocMetas docs;                      // as many as the summary says
-  std::vector<uint32_t> min_regions;  // a document's shortest section, 0 when it has none
+  DocMetas docs;                             // as many as the summary says
+  std::vector<uint32_t> min_regions;         // a document's shortest section, 0 when it has none
+  std::vector<uint32_t> docnos_by_identity;  // empty when `identities_sorted`
   index::SectionStats sections;
   std::optional<TermFilter> term_filter;
   std::optional<PrimaryKeyFilter> key_filter;

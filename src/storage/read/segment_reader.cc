@@ -1,14 +1,15 @@
 #include "storage/read/segment_reader.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/bytes.h"
 #include "base/result.h"
 #include "storage/database/range_scan.h"
-#include "storage/format/document_value.h"
 #include "storage/format/primary_key_map.h"
 #include "storage/format/structure_value.h"
 #include "storage/lanes/field_bitmaps.h"
+#include "storage/read/docno_scan.h"
 
 namespace korvel::storage {
 namespace {
@@ -55,8 +56,7 @@ Result<std::optional<index::StoredDocument>> SegmentReader::document(uint32_t do
 Result<std::optional<index::FieldMap>> SegmentReader::document_fields(uint32_t docno) const {
   if (docno >= doc_count()) return std::nullopt;
   std::string value;
-  KORVEL_TRY_VOID(read_document(docno, value));
-  KORVEL_TRY(document, decode_document_view(value, base_->summary.format_version));
+  KORVEL_TRY(document, document_view(docno, value));
   return document.field_map();
 }
 
@@ -64,9 +64,32 @@ Result<std::optional<std::string>> SegmentReader::document_text(uint32_t docno) 
   if (docno >= doc_count()) return std::nullopt;
   if (text_elided()) return elided_text(docno);
   std::string value;
-  KORVEL_TRY_VOID(read_document(docno, value));
-  KORVEL_TRY(document, decode_document_view(value, base_->summary.format_version));
+  KORVEL_TRY(document, document_view(docno, value));
   return std::string(document.text);
+}
+
+Result<DocumentView> SegmentReader::document_view(uint32_t docno, std::string& value) const {
+  KORVEL_TRY_VOID(read_document(docno, value));
+  return decode_document_view(value, base_->summary.format_version);
+}
+
+Status SegmentReader::visit_documents(
+    const Roaring& docnos, base::FunctionRef<void(uint32_t, const DocumentView&)> visit) const {
+  if (docnos.isEmpty()) return {};
+  peladb::Txn txn = db_.engine().begin_txn(peladb::IsolationLevel::Snapshot);
+  DocnoScan scan(txn, db_.cf().d_doc,
+                 {keys::document_key(key_prefix_, 0), keys::segment_range(segment_).end},
+                 key_prefix_.bytes().size());
+  for (const uint32_t docno : docnos) {
+    scan.advance(docno);
+    if (!scan.valid()) KORVEL_TRY_VOID(check_scan_complete(scan.status()));
+    if (!scan.valid() || !scan.key_is_whole() || scan.docno() != docno) {
+      return corrupt(BaseLane::Documents, "stored documents are not a dense ascending docno range");
+    }
+    KORVEL_TRY(document, decode_document_view(scan.value(), base_->summary.format_version));
+    visit(docno, document);
+  }
+  return {};
 }
 
 Result<std::string> SegmentReader::elided_text(uint32_t docno) const {
@@ -86,10 +109,14 @@ Result<std::vector<index::StructureSpan>> SegmentReader::structure_instances(uin
 std::optional<uint32_t> SegmentReader::docno_of_identity(
     const index::DocVersionId& identity) const {
   const auto identities = base_->docs.identities();
-  const auto found = base_->identities_sorted ? std::ranges::lower_bound(identities, identity)
-                                              : std::ranges::find(identities, identity);
-  if (found == identities.end() || *found != identity) return std::nullopt;
-  return static_cast<uint32_t>(found - identities.begin());
+  const auto find_in = [&](const auto& docnos) -> std::optional<uint32_t> {
+    const auto found = std::ranges::lower_bound(docnos, identity, {},
+                                                [&](uint32_t docno) { return identities[docno]; });
+    if (found == docnos.end() || identities[*found] != identity) return std::nullopt;
+    return *found;
+  };
+  return base_->identities_sorted ? find_in(std::views::iota(0u, doc_count()))
+                                  : find_in(base_->docnos_by_identity);
 }
 
 Result<std::optional<std::vector<uint32_t>>> SegmentReader::lookup_primary_key(

@@ -1,0 +1,82 @@
+// What the vector leg has read and prepared of stored vector generations, within a budget of bytes:
+// a generation's prober, which takes time cubic in the dimension to build, or its exact index, and
+// the decoded leaves. A generation never changes under its digest, so nothing here goes stale.
+//
+// What was asked for last always stays, with its generation's prober: one that is larger than the
+// budget is not built again for every query.
+//
+// Threads: any number at once. Loaders run without the lock. Those who want a searcher that is
+// being built wait for it. What is handed out stays valid when it is evicted.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+#include <variant>
+
+#include "base/digest.h"
+#include "base/function_ref.h"
+#include "base/named_mutex.h"
+#include "server/common/server_error.h"
+#include "server/query/lru_map.h"
+
+namespace korvel::vector {
+class FlatVectorIndex;
+struct IvfLeaf;
+class IvfProber;
+}  // namespace korvel::vector
+
+namespace korvel::server {
+
+// How a generation is searched: by its partitioned index or, when it has none, exactly. Both are
+// nullptr when it holds no vectors.
+struct VectorSearcher {
+  std::shared_ptr<const vector::IvfProber> prober{};
+  std::shared_ptr<const vector::FlatVectorIndex> exact{};
+};
+
+class ProberCache {
+ public:
+  using Leaf = std::shared_ptr<const vector::IvfLeaf>;
+
+  explicit ProberCache(uint64_t budget_bytes) : budget_bytes_(budget_bytes) {}
+
+  // What is kept, else what `load` gives. Its failure is handed on and not remembered.
+  Result<VectorSearcher> searcher(const base::ContentDigest& generation,
+                                  base::FunctionRef<Result<VectorSearcher>()> load);
+  Result<Leaf> leaf(const base::ContentDigest& generation, uint32_t leaf_id,
+                    base::FunctionRef<Result<Leaf>()> load);
+
+  Result<uint64_t> total_bytes() const;
+
+ private:
+  struct Key {
+    base::ContentDigest generation;
+    std::optional<uint32_t> leaf_id{};  // none: the searcher
+
+    bool operator==(const Key&) const = default;
+  };
+  struct KeyHash {
+    size_t operator()(const Key& key) const {
+      return std::hash<base::ContentDigest>()(key.generation) + key.leaf_id.value_or(UINT32_MAX);
+    }
+  };
+  // One generation's searcher on its way into the cache.
+  struct Building {
+    std::mutex turn;
+    std::optional<VectorSearcher> built;  // guarded by turn
+  };
+
+  Result<VectorSearcher> build(const base::ContentDigest& generation,
+                               base::FunctionRef<Result<VectorSearcher>()> load);
+
+  const uint64_t budget_bytes_;
+  // Guards the fields below. Taken after a Building's turn, never before.
+  mutable base::NamedMutex lock_{"prober cache"};
+  LruMap<Key, std::variant<VectorSearcher, Leaf>, KeyHash> kept_;
+  std::unordered_map<base::ContentDigest, std::shared_ptr<Building>> building_;
+};
+
+}  // namespace korvel::server

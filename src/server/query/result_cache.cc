@@ -1,0 +1,125 @@
+#include "server/query/result_cache.h"
+
+#include <bit>
+#include <string_view>
+#include <utility>
+
+#include "base/hash.h"
+#include "base/result.h"
+
+namespace korvel::server {
+namespace {
+
+// Every text comes with its length and every list with its count, so that no two requests are
+// hashed as the same bytes.
+class KeyHasher {
+ public:
+  void number(uint64_t value) { hasher_.update(std::string_view(bytes_of(value).data(), 8)); }
+  void real(float value) { number(std::bit_cast<uint32_t>(value)); }
+  void text(std::string_view value) {
+    number(value.size());
+    hasher_.update(value);
+  }
+  template <typename Items, typename HashItem>
+  void list(const Items& items, HashItem hash_item) {
+    number(items.size());
+    for (const auto& item : items) hash_item(item);
+  }
+  ResultCacheKey finish() { return hasher_.finish(); }
+
+ private:
+  static std::array<char, 8> bytes_of(uint64_t value) {
+    return std::bit_cast<std::array<char, 8>>(value);
+  }
+
+  base::Blake3 hasher_;
+};
+
+// What each part of an answer weighs beside its texts.
+constexpr uint64_t OUTCOME_BYTES = 256;
+constexpr uint64_t HIT_BYTES = 128;
+constexpr uint64_t FIELD_BYTES = 48;
+constexpr uint64_t PASSAGE_BYTES = 96;
+constexpr uint64_t HIGHLIGHT_BYTES = 8;
+constexpr uint64_t STRING_BYTES = 24;
+
+uint64_t strings_bytes(const std::vector<std::string>& strings) {
+  uint64_t bytes = 0;
+  for (const std::string& text : strings) bytes += STRING_BYTES + text.size();
+  return bytes;
+}
+
+}  // namespace
+
+ResultCacheKey result_cache_key(const QueryParams& params, uint64_t view_number) {
+  KeyHasher key;
+  key.number(view_number);
+  key.text(params.namespace_name);
+  key.list(params.terms, [&](const std::string& term) { key.text(term); });
+  key.text(params.query);
+  for (const bool flag : {params.lucene, params.pff, params.omit_fields, params.sparse,
+                          params.sparse_terms != nullptr}) {
+    key.number(flag);
+  }
+  key.number(std::to_underlying(params.selection));
+  key.number(params.k);
+  key.list(params.filters, [&](const coordinator::FieldFilter& filter) {
+    key.text(filter.field);
+    key.text(filter.value);
+  });
+  key.list(params.ranges, [&](const RangeFilter& range) {
+    key.text(range.field);
+    key.text(range.lower);
+    key.text(range.upper);
+    key.number(range.lower_inclusive);
+    key.number(range.upper_inclusive);
+  });
+  key.list(params.vector, [&](float value) { key.real(value); });
+  key.number(static_cast<uint64_t>(params.fusion));
+  key.number(params.nprobe);
+  if (params.sparse_terms != nullptr) {
+    key.list(*params.sparse_terms, [&](const index::SparseTerm& term) {
+      key.text(term.term);
+      key.real(term.weight);
+    });
+  }
+  key.number(params.rerank_depth);
+  return key.finish();
+}
+
+uint64_t estimated_bytes(const QueryOutcome& outcome) {
+  uint64_t bytes = OUTCOME_BYTES + strings_bytes(outcome.analyzed_terms);
+  for (const MaterializedHit& hit : outcome.hits) {
+    bytes += HIT_BYTES + hit.doc_id.size();
+    for (const auto& [name, value] : hit.fields) bytes += FIELD_BYTES + name.size() + value.size();
+    for (const Passage& passage : hit.passages) {
+      bytes += PASSAGE_BYTES + passage.text.size() + HIGHLIGHT_BYTES * passage.highlights.size() +
+               strings_bytes(passage.heading_path);
+    }
+  }
+  return bytes;
+}
+
+Result<std::shared_ptr<const QueryOutcome>> ResultCache::lookup(const ResultCacheKey& key) {
+  if (!is_enabled()) return nullptr;
+  KORVEL_TRY(guard, lock_.lock());
+  const auto* answer = answers_.find(key);
+  return answer != nullptr ? *answer : nullptr;
+}
+
+Status ResultCache::insert(const ResultCacheKey& key, const QueryOutcome& outcome) {
+  const uint64_t bytes = estimated_bytes(outcome);
+  if (bytes > budget_bytes_) return {};
+  auto answer = std::make_shared<const QueryOutcome>(outcome);
+  KORVEL_TRY(guard, lock_.lock());
+  answers_.insert(key, std::move(answer), bytes);
+  answers_.shrink_to(budget_bytes_, 1);
+  return {};
+}
+
+Result<ResultCacheStats> ResultCache::stats() const {
+  KORVEL_TRY(guard, lock_.lock());
+  return ResultCacheStats{answers_.size(), answers_.bytes(), budget_bytes_};
+}
+
+}  // namespace korvel::server

@@ -1,0 +1,42 @@
+// The way of a query through the node, behind the handlers: the role check, the model legs, the
+// result cache, the run and the reranking. Whatever fails comes back as the status for the client.
+//
+// Threads: any number of queries at once; each blocks its caller.
+#pragma once
+
+#include <expected>
+#include <string_view>
+
+#include <grpcpp/support/status.h>
+
+#include "server/common/server_error.h"
+#include "server/query/id_stream.h"
+#include "server/query/query_outcome.h"
+#include "server/query/query_params.h"
+
+namespace korvel::server {
+
+class Engine;
+class ModelHost;
+struct NamespaceView;
+
+namespace service {
+
+// Refuses on a node without the query role, and names the nodes that have it.
+grpc::Status require_query_role(Engine& engine);
+
+// Turns `vector_text` into the query's vector, and has a sparse query expanded where the node has a
+// model for that.
+grpc::Status apply_model_legs(const ModelHost& models, QueryParams& params,
+                              std::string_view vector_text);
+
+// From the result cache, or else run under an engine-call permit, reranked and cached.
+std::expected<QueryOutcome, grpc::Status> run_query(Engine& engine, const ModelHost& models,
+                                                    QueryParams params);
+
+// The ids-only run, which takes no permit; see run::stream_query. Its pairs come in
+// run::stream_order(params).
+Result<StreamOutcome> stream_query(Engine& engine, const QueryParams& params, IdScoreSink sink);
+
+}  // namespace service
+}  // namespace korvel::server
