@@ -15,7 +15,7 @@
 
 namespace korvel::server {
 
-class ObjStoreStorage final : public peladb::TierStorage {
+class ObjStoreStorage : public peladb::TierStorage {
  public:
   // `prefix` ends in "/".
   ObjStoreStorage(std::shared_ptr<objstore::ObjectStore> store, std::string prefix);
