@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "base/digest.h"
 #include "storage/format/segment_record.h"
@@ -15,5 +16,8 @@ struct SealedSegment {
 
   bool operator==(const SealedSegment&) const = default;
 };
+
+// How messages and receipts name a segment: SegmentRef { namespace: "docs", cluster_key: 31, ... }
+std::string debug_text(const storage::SegmentRef& segment);
 
 }  // namespace korvel::server
