@@ -1,0 +1,38 @@
+// Finds the documents in which some words follow one another, as `sequence_imm` over their streams
+// would.
+//
+// Threads: constant; any number may match at once. Lifetime: the words must outlive it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "index/score.h"
+#include "server/query/term_probe.h"
+
+namespace korvel::server::query {
+
+class PhraseMatcher {
+ public:
+  // At least one word. The statistics only decide which of them is looked for first.
+  PhraseMatcher(std::span<const std::string> words, const index::PinnedStats& stats);
+
+  // Ascending.
+  IndexResult<std::vector<uint32_t>> docnos(const QueryUnit& unit) const;
+
+ private:
+  struct Word {
+    TermProbe probe;
+    uint32_t place;  // in the phrase
+    uint64_t doc_freq;
+  };
+
+  IndexResult<bool> follow_one_another(std::span<TermWalk> walks,
+                                       std::vector<int64_t>& starts) const;
+
+  std::vector<Word> words_;  // the rarest first
+};
+
+}  // namespace korvel::server::query

@@ -1,0 +1,59 @@
+// How a query scores: its terms with their weights, and which short cuts its parameters allow.
+// Worked out once for all units.
+//
+// Threads: constant; any number may read. Lifetime: the plan must outlive it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "coordinator/unit_query.h"
+#include "index/proximity_scorer.h"
+#include "index/score.h"
+#include "server/query/term_probe.h"
+
+namespace korvel::server::query {
+
+// A score and its bound are rounded on different ways; this is far more than that can make up.
+inline constexpr double BOUND_MARGIN = 1 + 0x1p-40;
+
+// Whether what is bounded so can't even tie with `threshold`. Ties go by identity, so they count.
+inline bool falls_short(double bound, double threshold) { return bound * BOUND_MARGIN < threshold; }
+
+// A term of the query that a unit holds.
+struct HeldTerm {
+  uint32_t index;  // among the plan's terms
+  double idf;
+  TermWalk walk;
+};
+
+struct ScoringTerms {
+  // Fails when a term has no statistics.
+  static IndexResult<ScoringTerms> create(const coordinator::UnitQuery& plan,
+                                          const index::PinnedStats& stats);
+
+  // In the plan's order, which is the order of the sum.
+  IndexResult<std::vector<HeldTerm>> open(const QueryUnit& unit) const;
+
+  // The lengths that a bound is taken at: no section of a document is shorter.
+  std::span<const uint32_t> bound_lengths(const index::DocumentLengths& lengths) const {
+    return proximity ? lengths.shortest_section : lengths.whole;
+  }
+  double length_norm(uint32_t length) const {
+    return index::score::length_norm(length, average_length, bm25);
+  }
+
+  std::vector<TermProbe> probes;  // the plan's terms, repeated ones too
+  std::vector<double> idfs;
+  std::optional<index::ProximityScorer> proximity;  // for units to copy; none under plain BM25
+  index::Bm25Params bm25;
+  double average_length = 1;  // of a section, or under plain BM25 of a document
+
+  // No occurrence counts for more than itself, and structures earn no credit.
+  bool plain_parameters = true;
+  // So it is, and no idf is negative: the BM25 sum of a document's frequencies bounds its score.
+  bool bounded_by_frequencies = true;
+};
+
+}  // namespace korvel::server::query

@@ -1,0 +1,131 @@
+#include "server/query/word_terms.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "base/result.h"
+#include "dsl/term_regex.h"
+#include "planner/lower.h"
+#include "planner/term_expansion.h"
+#include "server/query/term_probe.h"
+
+namespace korvel::server::query {
+namespace {
+
+using TermSet = std::set<std::string, std::less<>>;
+
+// What a query asks of words, without what it excludes.
+struct WantedWords {
+  std::vector<const dsl::Literal*> literals;
+  std::vector<const dsl::Regex*> patterns;
+};
+
+void collect_word_terms(const dsl::QueryNode& node, WantedWords& words) {
+  if (const auto* token = std::get_if<dsl::TokenConstraint>(&node.value)) {
+    for (const dsl::AttrPredicate& predicate : token->attrs) {
+      if (predicate.attr != "word" || predicate.op != dsl::AttrOp::Equals) continue;
+      if (const auto* literal = std::get_if<dsl::Literal>(&predicate.value)) {
+        words.literals.push_back(literal);
+      } else {
+        words.patterns.push_back(&std::get<dsl::Regex>(predicate.value));
+      }
+    }
+  } else if (const auto* op = std::get_if<dsl::Op>(&node.value)) {
+    for (const dsl::QueryNode& argument : op->args) collect_word_terms(argument, words);
+  } else if (const auto* scope = std::get_if<dsl::Scope>(&node.value)) {
+    collect_word_terms(*scope->child, words);
+  } else if (const auto* capture = std::get_if<dsl::Var>(&node.value)) {
+    collect_word_terms(*capture->child, words);
+  } else if (const auto* boolean = std::get_if<dsl::Bool>(&node.value)) {
+    for (const dsl::BoolClause& clause : boolean->clauses) {
+      if (clause.occur != dsl::Occur::MustNot) collect_word_terms(clause.query, words);
+    }
+  }
+}
+
+std::vector<uint32_t> analyzer_versions(std::span<const QueryUnit> units) {
+  std::vector<uint32_t> versions;
+  for (const QueryUnit& unit : units) {
+    const uint32_t version = unit.reader().analyzer_version();
+    if (std::ranges::find(versions, version) == versions.end()) versions.push_back(version);
+  }
+  return versions;
+}
+
+IndexResult<bool> any_unit_holds(std::span<const QueryUnit> units, uint32_t analyzer_version,
+                                 const TermProbe& term) {
+  for (const QueryUnit& unit : units) {
+    if (unit.reader().analyzer_version() != analyzer_version) continue;
+    KORVEL_TRY(doc_freq, term.doc_freq(unit));
+    if (doc_freq != 0) return true;
+  }
+  return false;
+}
+
+IndexStatus add_literal_terms(std::span<const QueryUnit> units, const WantedWords& words,
+                              TermSet& terms) {
+  for (const uint32_t version : analyzer_versions(units)) {
+    for (const dsl::Literal* literal : words.literals) {
+      for (std::string& term : terms_of_literal(version, literal->source)) {
+        if (terms.contains(term)) continue;
+        KORVEL_TRY(held, any_unit_holds(units, version, TermProbe(term)));
+        if (held) terms.insert(std::move(term));
+      }
+    }
+  }
+  return {};
+}
+
+IndexStatus add_matching_terms(std::span<const QueryUnit> units, const re2::RE2& pattern,
+                               PatternTerms pattern_terms, TermSet& terms) {
+  for (const QueryUnit& unit : units) {
+    uint64_t count = 0;
+    const auto refused = [&] {
+      return pattern_terms == PatternTerms::UpToRefusal && count > planner::EXPANSION_MAX;
+    };
+    KORVEL_TRY_VOID(
+        planner::visit_matching_terms(unit.reader(), pattern, [&](std::string_view term) {
+          if (!terms.contains(term)) terms.emplace(term);
+          ++count;
+          return !refused();
+        }));
+    if (refused()) break;
+  }
+  return {};
+}
+
+IndexStatus add_pattern_terms(std::span<const QueryUnit> units, const WantedWords& words,
+                              PatternTerms pattern_terms, TermSet& terms) {
+  dsl::QueryRegexCompiler compiler;
+  std::set<std::pair<std::string_view, bool>> seen;
+  for (const dsl::Regex* pattern : words.patterns) {
+    if (!seen.emplace(pattern->source, pattern->case_insensitive).second) continue;
+    // It is for lowering to refuse one that does not compile.
+    if (const auto compiled = compiler.compile(pattern->source, pattern->case_insensitive)) {
+      KORVEL_TRY_VOID(add_matching_terms(units, **compiled, pattern_terms, terms));
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<std::string> terms_of_literal(uint32_t analyzer_version, const std::string& literal) {
+  // Terms with a colon are indexed as they are.
+  if (literal.contains(':')) return {literal};
+  return planner::lower::analyze_literal(analyzer_version, literal)
+      .value_or(std::vector<std::string>());
+}
+
+std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms(
+    std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms) {
+  WantedWords words;
+  collect_word_terms(query, words);
+  TermSet terms;
+  KORVEL_TRY_VOID(add_literal_terms(units, words, terms));
+  KORVEL_TRY_VOID(add_pattern_terms(units, words, pattern_terms, terms));
+  return std::vector(terms.begin(), terms.end());
+}
+
+}  // namespace korvel::server::query

@@ -1,0 +1,33 @@
+// The terms that a query text is scored by and highlights: those of the units' dictionaries that
+// its words and patterns can match. What the query excludes does not count.
+//
+// Threads: any.
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "dsl/query_node.h"
+#include "planner/lower_error.h"
+#include "server/view/query_unit.h"
+
+namespace korvel::server::query {
+
+enum class PatternTerms : uint8_t {
+  // For a query that is going to be lowered. A unit in which a pattern has too many terms will
+  // refuse it, so collecting that pattern's terms ends with the first such unit.
+  UpToRefusal,
+  All,
+};
+
+// The terms that a literal stands for, in order; none when it has no tokens.
+std::vector<std::string> terms_of_literal(uint32_t analyzer_version, const std::string& literal);
+
+// Ascending, each once.
+std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms(
+    std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms);
+
+}  // namespace korvel::server::query
