@@ -28,20 +28,22 @@ struct Parts {
   Extended log;  // of the mantissa, which lies around 1
 };
 
-Parts split(double x) {
+// ln((1 + s) / (1 - s)). For s below 0.172 each term of the series adds five bits.
+Extended twice_artanh(Extended s) {
+  const Extended square = s * s;
+  Extended sum = 0;
+  for (const Extended coefficient : SERIES) sum = sum * square + coefficient;
+  return 2 * s * sum;
+}
+
+Parts split(Extended x) {
   int exponent;
   Extended mantissa = std::frexp(x, &exponent);
   if (mantissa < SQRT_HALF) {
     mantissa *= 2;
     --exponent;
   }
-  // ln m = 2 artanh((m - 1) / (m + 1)). The argument is below 0.172, so each term of the series
-  // adds five bits.
-  const Extended s = (mantissa - 1) / (mantissa + 1);
-  const Extended square = s * s;
-  Extended sum = 0;
-  for (const Extended coefficient : SERIES) sum = sum * square + coefficient;
-  return {exponent, 2 * s * sum};
+  return {exponent, twice_artanh((mantissa - 1) / (mantissa + 1))};
 }
 
 // Zero, infinity and what has no logarithm leave nothing to round.
@@ -59,6 +61,14 @@ double binary_log(double x) {
   if (!is_ordinary(x)) return std::log2(x);
   const auto [exponent, log] = split(x);
   return static_cast<double>(exponent + log / LN_2);
+}
+
+double natural_log_1p(double x) {
+  if (!is_ordinary(x)) return std::log1p(x);
+  // Adding 1 would round the low bits of a small x away.
+  if (x < 0.4) return static_cast<double>(twice_artanh(x / (Extended{2} + x)));
+  const auto [exponent, log] = split(Extended{1} + x);
+  return static_cast<double>(exponent * LN_2 + log);
 }
 
 }  // namespace korvel::base

@@ -35,5 +35,14 @@ TEST(Logarithm, RoundsAsTheExactValueDoes) {
   EXPECT_EQ(std::bit_cast<uint64_t>(natural_log(2)), 0x3FE62E42FEFA39EF);
 }
 
+TEST(Logarithm, OfOnePlusASmallNumberKeepsItsBits) {
+  for (double x = 1e-45; x < 1e38; x *= 1.003) {
+    const auto expected = static_cast<double>(std::log1p(static_cast<long double>(x)));
+    ASSERT_NEAR(natural_log_1p(x), expected, expected * 0x1p-52) << x;
+  }
+  EXPECT_EQ(natural_log_1p(0), 0.0);
+  EXPECT_EQ(natural_log_1p(INFINITY), INFINITY);
+}
+
 }  // namespace
 }  // namespace korvel::base
