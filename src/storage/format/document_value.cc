@@ -25,6 +25,13 @@ Status read_hlc(ValueReader& reader, std::optional<index::HlcTimestamp>& hlc) {
 
 }  // namespace
 
+std::optional<std::string_view> DocumentView::field(std::string_view name) const {
+  for (auto at = fields.rbegin(); at != fields.rend(); ++at) {
+    if (at->first == name) return at->second;
+  }
+  return std::nullopt;
+}
+
 index::FieldMap DocumentView::field_map() const {
   index::FieldMap map;
   for (const auto& [name, value] : fields) map.set(name, std::string(value));
@@ -80,6 +87,14 @@ void put_document(std::string& out, const index::StoredDocument& document) {
     base::put_be64(out, document.hlc->wall_ms);
     base::put_be32(out, document.hlc->logical);
   }
+}
+
+void put_document_without_text(std::string& out, std::string_view value,
+                               const DocumentView& document) {
+  const auto text_at = static_cast<size_t>(document.text.data() - value.data());
+  out.append(value.substr(0, text_at - sizeof(uint32_t)));
+  put_string(out, {});
+  out.append(value.substr(text_at + document.text.size()));
 }
 
 }  // namespace korvel::storage

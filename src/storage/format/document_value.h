@@ -26,6 +26,7 @@ struct DocumentView {
   std::vector<std::pair<std::string_view, std::string_view>> fields;
   std::optional<index::HlcTimestamp> hlc;
 
+  std::optional<std::string_view> field(std::string_view name) const;
   index::FieldMap field_map() const;
 };
 
@@ -37,5 +38,8 @@ Result<index::StoredDocument> decode_document(std::string_view value, uint32_t f
 
 // Appends the document's value in the newest format.
 void put_document(std::string& out, const index::StoredDocument& document);
+// Appends `value`, which `document` was decoded from, with an empty text. It keeps its format.
+void put_document_without_text(std::string& out, std::string_view value,
+                               const DocumentView& document);
 
 }  // namespace korvel::storage

@@ -30,6 +30,10 @@ class FieldBitmaps {
   void add_document(uint32_t docno, const index::FieldMap& fields);
 
   size_t size() const { return pairs_.size(); }
+  size_t memory_bytes() const {
+    return keys_.size() + pairs_.size() * sizeof(Pair) + postings_.size() * sizeof(Posting) +
+           table_.size() * sizeof(uint32_t);
+  }
 
   // Calls `visit` with the key suffix (field ‖ 00 ‖ value) and the ascending docnos of every pair,
   // in byte order. Refuses field names that hold a zero byte, as their keys would be ambiguous.
