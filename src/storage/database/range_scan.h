@@ -13,18 +13,20 @@ namespace korvel::storage {
 
 // In the state that the transaction reads.
 inline peladb::DbIterator scan_range(peladb::Txn& txn, const peladb::ColumnFamilyRef& family,
-                                     const keys::Range& range) {
-  peladb::DbIterator scan =
-      txn.range(family, peladb::Bound::included(range.start), peladb::Bound::excluded(range.end));
+                                     const keys::Range& range,
+                                     peladb::CacheUse cache_use = peladb::CacheUse::Fill) {
+  peladb::DbIterator scan = txn.range(family, peladb::Bound::included(range.start),
+                                      peladb::Bound::excluded(range.end), cache_use);
   scan.seek_to_first();
   return scan;
 }
 
 // In the present state, the calling thread's own commits included.
 inline peladb::DbIterator scan_range(const StorageDb& db, const peladb::ColumnFamilyRef& family,
-                                     const keys::Range& range) {
+                                     const keys::Range& range,
+                                     peladb::CacheUse cache_use = peladb::CacheUse::Fill) {
   peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::Snapshot);
-  return scan_range(txn, family, range);
+  return scan_range(txn, family, range, cache_use);
 }
 
 }  // namespace korvel::storage

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/result.h"
+#include "storage/database/range_replacement.h"
 #include "storage/database/range_scan.h"
 #include "storage/database/region_manifest.h"
 #include "storage/format/metadata_keys.h"
@@ -43,6 +44,14 @@ Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segm
 
 bool is_text_elided(std::string_view marker) { return marker.starts_with(TEXT_ELIDED); }
 
+Status write_text_object_index(StorageDb& db, const SlotLock& slot, const TextIndex& index) {
+  // A commit to a data family would not be durable.
+  LaneEntries entry;
+  entry.add({}, textobj::encode_text_index(index));
+  const RangeReplacement range{db.cf().s_pass, keys::text_index_key(slot.segment()), {&entry}};
+  return replace_ranges(db, {&range, 1});
+}
+
 Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment) {
   KORVEL_TRY(legacy, scan_meta_prefix(db, keys::REGION_MANIFEST_V1));
   for (const auto& [key, value] : legacy) {
@@ -65,9 +74,7 @@ Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& seg
 }
 
 Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::string_view prefix) {
-  keys::Range range{std::string(prefix), std::string(prefix)};
-  ++range.end.back();
-  peladb::DbIterator scan = scan_range(db, db.cf().m_meta, range);
+  peladb::DbIterator scan = scan_range(db, db.cf().m_meta, keys::prefix_range(prefix));
   std::vector<MetaRecord> records;
   for (; scan.valid(); scan.next()) {
     records.push_back({std::string(scan.key()), std::string(scan.value())});
@@ -77,3 +84,15 @@ Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::strin
 }
 
 }  // namespace korvel::storage::writer
+
+namespace korvel::storage::textobj {
+
+Result<std::optional<TextIndex>> read_text_object_index(const StorageDb& db,
+                                                        const SegmentRef& segment,
+                                                        const DecodeLimits& limits) {
+  KORVEL_TRY(value, db.read(db.cf().s_pass, keys::text_index_key(segment)));
+  if (!value) return std::nullopt;
+  return decode_text_index(*value, limits);
+}
+
+}  // namespace korvel::storage::textobj

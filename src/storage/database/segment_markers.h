@@ -13,6 +13,7 @@
 #include "storage/database/storage_db.h"
 #include "storage/format/base_descriptor.h"
 #include "storage/format/segment_ref.h"
+#include "storage/format/text_index.h"
 
 namespace korvel::storage::writer {
 
@@ -31,6 +32,10 @@ Result<bool> read_text_elided_marker(const StorageDb& db, const SegmentRef& segm
 // What the marker's value says.
 bool is_text_elided(std::string_view marker);
 
+// Where the texts of a text-elided segment lie in its text object; it stands in s_pass. An
+// installation writes it with the lanes: this is for a segment that is there already.
+Status write_text_object_index(StorageDb& db, const SlotLock& slot, const TextIndex& index);
+
 // Whether a manifest of this node, of the present or of the older form, lists the segment. A
 // manifest that can't be read is an error, for it might.
 Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment);
@@ -39,7 +44,15 @@ struct MetaRecord {
   std::string key;
   std::string value;
 };
-// All records in m_meta whose keys begin with `prefix`, in key order. Its last byte is not 0xFF.
+// All records in m_meta whose keys begin with `prefix`, in key order.
 Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::string_view prefix);
 
 }  // namespace korvel::storage::writer
+
+namespace korvel::storage::textobj {
+
+Result<std::optional<TextIndex>> read_text_object_index(const StorageDb& db,
+                                                        const SegmentRef& segment,
+                                                        const DecodeLimits& limits = {});
+
+}  // namespace korvel::storage::textobj

@@ -19,6 +19,7 @@
 #include "storage/database/lane_cache.h"
 #include "storage/database/segment_base_cache.h"
 #include "storage/database/shared_tier.h"
+#include "storage/database/slot_table.h"
 #include "storage/format/segment_ref.h"
 #include "storage/format/storage_error.h"
 
@@ -91,6 +92,9 @@ class StorageDb {
   // others while an earlier one, of anybody, is still on its way to the disk.
   void await_visible_commits() const;
 
+  // Readers pin slots, so it is there for who only reads the database.
+  SlotTable& slots() const { return slots_; }
+
   SegmentBaseCache& base_cache() { return base_cache_; }
   LaneCache& lane_cache() { return lane_cache_; }
   // For whoever has removed a segment, installed one where another may have been, or changed a
@@ -134,8 +138,9 @@ class StorageDb {
 
   const std::shared_ptr<peladb::Db> engine_;
   const ColumnFamilies families_;
-  SegmentBaseCache base_cache_;
+  mutable SlotTable slots_;
   LaneCache lane_cache_;
+  SegmentBaseCache base_cache_;  // its bases point into the lane cache
   const std::unique_ptr<DedupStates> dedup_states_;
   std::mutex checkpoint_mutex_;
 };

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "algebra/posting_list.h"
 #include "index/impact.h"
 #include "index/stored_document.h"
 #include "storage/format/decode_limits.h"
@@ -21,7 +22,12 @@ Result<std::vector<index::DocVersionId>> decode_identity_map(std::string_view va
                                                              const DecodeLimits& limits = {});
 
 void put_impact_postings(std::string& out, std::span<const index::ImpactPosting> postings);
+// With the impacts that follow from the term frequencies.
+void put_impact_postings(std::string& out, const algebra::PostingList& postings);
 Result<std::vector<index::ImpactPosting>> decode_impact_postings(std::string_view value,
                                                                  const DecodeLimits& limits = {});
+// The same into memory that the caller reuses.
+Status decode_impact_postings_into(std::string_view value, std::vector<index::ImpactPosting>& out,
+                                   const DecodeLimits& limits = {});
 
 }  // namespace korvel::storage

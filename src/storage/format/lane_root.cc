@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/bytes.h"
+#include "base/result.h"
 #include "storage/format/digest_input.h"
 
 namespace korvel::storage {
@@ -61,24 +62,37 @@ base::ContentDigest read_back_digest(BaseLane lane, const LaneEntries& entries) 
   return read_back.finish(lane);
 }
 
-StreamedLaneRoot::StreamedLaneRoot(BaseLane lane, uint64_t predicted_entries)
+LaneRootHasher::LaneRootHasher(BaseLane lane, uint64_t predicted_entries)
     : lane_(lane), predicted_entries_(predicted_entries) {
-  hash_header(root_, lane, predicted_entries);
+  hash_header(hash_, lane, predicted_entries);
 }
 
+void LaneRootHasher::push(std::string_view key_suffix, std::string_view value) {
+  hash_entry(hash_, key_suffix, value);
+  ++entry_count_;
+}
+
+Result<base::ContentDigest> LaneRootHasher::finish() {
+  if (entry_count_ != predicted_entries_) {
+    return std::unexpected(StorageError::MergeRefused{fmt::format(
+        "lane {} emitted {} entries against a predicted {}; the streamed root would not be the "
+        "lane's identity",
+        to_string(lane_), entry_count_, predicted_entries_)});
+  }
+  return hash_.finish();
+}
+
+StreamedLaneRoot::StreamedLaneRoot(BaseLane lane, uint64_t predicted_entries)
+    : lane_(lane), root_(lane, predicted_entries) {}
+
 void StreamedLaneRoot::push(std::string_view key_suffix, std::string_view value) {
-  hash_entry(root_, key_suffix, value);
+  root_.push(key_suffix, value);
   read_back_.push(key_suffix, value);
 }
 
 Result<StreamedLaneRoot::Digests> StreamedLaneRoot::finish() {
-  if (read_back_.entry_count() != predicted_entries_) {
-    return std::unexpected(StorageError::MergeRefused{fmt::format(
-        "lane {} emitted {} entries against a predicted {}; the streamed root would not be the "
-        "lane's identity",
-        to_string(lane_), read_back_.entry_count(), predicted_entries_)});
-  }
-  return Digests{.root = root_.finish(), .read_back = read_back_.finish(lane_)};
+  KORVEL_TRY(root, root_.finish());
+  return Digests{.root = root, .read_back = read_back_.finish(lane_)};
 }
 
 }  // namespace korvel::storage

@@ -39,8 +39,26 @@ class LaneReadBack {
 // What a read-back of these entries would give.
 base::ContentDigest read_back_digest(BaseLane lane, const LaneEntries& entries);
 
-// Both digests of a lane while it is written. The root begins with the number of entries, so that
+// The root of a lane that passes by entry by entry. It begins with the number of entries, so that
 // has to be foretold.
+class LaneRootHasher {
+ public:
+  LaneRootHasher(BaseLane lane, uint64_t predicted_entries);
+
+  void push(std::string_view key_suffix, std::string_view value);
+
+  uint64_t entry_count() const { return entry_count_; }
+  // MergeRefused when the number of entries is not the one foretold.
+  Result<base::ContentDigest> finish();
+
+ private:
+  BaseLane lane_;
+  uint64_t predicted_entries_;
+  uint64_t entry_count_ = 0;
+  base::Blake3 hash_;
+};
+
+// Both digests of a lane while it is written.
 class StreamedLaneRoot {
  public:
   StreamedLaneRoot(BaseLane lane, uint64_t predicted_entries);
@@ -56,8 +74,7 @@ class StreamedLaneRoot {
 
  private:
   BaseLane lane_;
-  uint64_t predicted_entries_;
-  base::Blake3 root_;
+  LaneRootHasher root_;
   LaneReadBack read_back_;
 };
 

@@ -2,19 +2,22 @@
 
 #include <limits>
 
+#include "base/assert.h"
 #include "base/bytes.h"
+#include "base/result.h"
 #include "base/utf8.h"
 
 namespace korvel::storage::keys {
 namespace {
 
+using tag::GENERATION_DIRECTORY;
+using tag::GENERATION_ENTRY;
+using tag::GENERATION_HEAD;
+
 constexpr char ESCAPED_ZERO = '\xFF';
 
 // No record of the segment's own has a sub-key that starts so.
 constexpr std::string_view GENERATION = "\xFF\x02";
-constexpr char GENERATION_HEAD = 0x00;
-constexpr char GENERATION_ENTRY = 0x01;
-constexpr char GENERATION_DIRECTORY = 0x02;
 
 void append_ordval(std::string& out, std::string_view bytes) {
   for (size_t zero = bytes.find('\0'); zero != std::string_view::npos; zero = bytes.find('\0')) {
@@ -93,10 +96,29 @@ std::string segment_prefix_end(const SegmentRef& ref) {
     base::store_be64(end.data() + end.size() - sizeof(uint64_t), ref.segment + 1);
     return end;
   }
-  // The carry stops at the namespace's terminator at the latest.
-  while (end.back() == '\xFF') end.pop_back();
+  return prefix_successor(end);
+}
+
+Result<DecodedPrefix> decode_segment_prefix(std::string_view key) {
+  KORVEL_TRY(name, decode_ordval(key));
+  SegmentRef segment{.namespace_name = std::move(name.text)};
+  base::ByteReader reader(key.substr(name.key_bytes));
+  if (!reader.read_be64(segment.cluster_key) || !reader.read_be64(segment.segment)) {
+    return std::unexpected(StorageError::KeyDecode{"key too short for cluster_key ‖ segment"});
+  }
+  return DecodedPrefix{.segment = std::move(segment), .rest = reader.rest()};
+}
+
+std::string prefix_successor(std::string_view prefix) {
+  const size_t last = prefix.find_last_not_of('\xFF');
+  KORVEL_ASSERT(last != std::string_view::npos, "a prefix of 0xFF bytes has no successor");
+  std::string end(prefix.substr(0, last + 1));
   ++end.back();
   return end;
+}
+
+Range prefix_range(std::string_view prefix) {
+  return {std::string(prefix), prefix_successor(prefix)};
 }
 
 Range segment_range(const SegmentRef& ref) {
@@ -191,6 +213,10 @@ std::string pk_bucket_key(const SegmentPrefix& segment, uint32_t bucket) {
 
 std::string text_index_key(const SegmentPrefix& segment) {
   return tagged(segment, tag::TEXT_INDEX);
+}
+
+Range generations_range(const SegmentPrefix& segment) {
+  return prefix_range(segment.bytes() + std::string(GENERATION));
 }
 
 std::string generation_prefix(const SegmentPrefix& segment, const base::ContentDigest& digest) {

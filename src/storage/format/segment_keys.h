@@ -34,6 +34,10 @@ inline constexpr char PRESENCE_FILTER = 0x04;
 inline constexpr char PK_FILTER = 0x05;
 inline constexpr char PK_BUCKET = 0x06;
 inline constexpr char TEXT_INDEX = 0x07;
+// Behind the prefix of a channel generation.
+inline constexpr char GENERATION_HEAD = 0x00;
+inline constexpr char GENERATION_ENTRY = 0x01;
+inline constexpr char GENERATION_DIRECTORY = 0x02;
 }  // namespace tag
 
 // Bytes in a form that sorts as they do and is never the beginning of another: a zero byte is
@@ -51,11 +55,21 @@ std::string segment_prefix(const SegmentRef& ref);
 // Above every key of the segment and not above those of the next.
 std::string segment_prefix_end(const SegmentRef& ref);
 
+struct DecodedPrefix {
+  SegmentRef segment;
+  std::string_view rest;  // of the key
+};
+Result<DecodedPrefix> decode_segment_prefix(std::string_view key);
+
+// The first key above all that begin with `prefix`, which has a byte other than 0xFF.
+std::string prefix_successor(std::string_view prefix);
+
 // From `start`, included, to `end`, excluded.
 struct Range {
   std::string start;
   std::string end;
 };
+Range prefix_range(std::string_view prefix);
 // All keys of the segment in a column family.
 Range segment_range(const SegmentRef& ref);
 
@@ -101,6 +115,8 @@ std::string pk_filter_key(const SegmentPrefix& segment);
 std::string pk_bucket_key(const SegmentPrefix& segment, uint32_t bucket);
 std::string text_index_key(const SegmentPrefix& segment);
 
+// All generations of the segment; each key goes on with a digest.
+Range generations_range(const SegmentPrefix& segment);
 // One generation of an index channel, in t_imp, v_vec and v_code.
 std::string generation_prefix(const SegmentPrefix& segment, const base::ContentDigest& digest);
 std::string generation_head_key(const SegmentPrefix& segment, const base::ContentDigest& digest);

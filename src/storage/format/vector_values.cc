@@ -109,13 +109,6 @@ Result<vector::VectorRecord> decode_vector_record(std::string_view value, uint32
   return record;
 }
 
-Status decode_vector_record_into(std::string_view value, vector::VectorSet& out,
-                                 const DecodeLimits& limits) {
-  KORVEL_TRY(key, read_record_key(value, out.dimension(), limits));
-  swap_words(value.data() + KEY_BYTES, out.dimension(), out.append(key).data());
-  return {};
-}
-
 void put_centroid_model(std::string& out, const vector::CentroidModel& model) {
   base::put_be32(out, model.reserved);
   base::put_be32(out, model.dim);

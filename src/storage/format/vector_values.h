@@ -37,9 +37,6 @@ void put_vector_record(std::string& out, const vector::VectorKey& key,
                        std::span<const float> values);
 Result<vector::VectorRecord> decode_vector_record(std::string_view value, uint32_t dimension,
                                                   const DecodeLimits& limits = {});
-// The same behind the vectors that `out` holds, whose dimension it has.
-Status decode_vector_record_into(std::string_view value, vector::VectorSet& out,
-                                 const DecodeLimits& limits = {});
 
 void put_centroid_model(std::string& out, const vector::CentroidModel& model);
 Result<vector::CentroidModel> decode_centroid_model(std::string_view value,

@@ -1,19 +1,15 @@
 #include "storage/install/segment_install.h"
 
-#include <array>
-#include <functional>
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/fork_join.h"
 #include "base/result.h"
-#include "peladb/ingestion.h"
+#include "storage/database/quarantine.h"
+#include "storage/database/range_replacement.h"
 #include "storage/database/segment_markers.h"
 #include "storage/format/lane_root.h"
-#include "storage/format/metadata_keys.h"
 #include "storage/format/segment_content.h"
 #include "storage/format/segment_keys.h"
 #include "storage/install/slot_lanes.h"
@@ -33,51 +29,48 @@ std::unexpected<StorageError> slot_collision(const SegmentRef& segment,
                                          .found = found});
 }
 
-// Without it, one installation could take the half-written lanes of another for leftovers and purge
-// them while the other declares the segment complete.
-std::mutex& slot_mutex(const SegmentRef& segment) {
-  static std::array<std::mutex, 256> mutexes;
-  return mutexes[std::hash<SegmentRef>{}(segment) % mutexes.size()];
-}
-
 class Installation {
  public:
-  Installation(StorageDb& db, SegmentRef segment, const PreparedBase& base)
-      : db_(db), segment_(std::move(segment)), base_(base) {}
+  Installation(StorageDb& db, const SlotLock& slot, const PreparedBase& base,
+               const MaterializeOptions& options)
+      : db_(db), slot_(slot), segment_(slot.segment()), base_(base), options_(options) {}
 
-  Result<MaterializeOutcome> run(const MaterializeOptions& options) {
-    KORVEL_TRY(installed, writer::read_base_descriptor(db_, segment_));
-    if (installed) {
-      if (installed->digest == base_.descriptor.digest) return outcome(*installed);
-      return slot_collision(segment_, base_.descriptor.digest, installed->digest);
-    }
-
-    MaterializeOutcome result = outcome(base_.descriptor);
-    KORVEL_TRY(lanes_are_complete, inspect_slot(result));
-    // Readers find the segment as soon as its lanes are written, also when the process ends there.
-    // So the marker comes before documents without texts, and goes after those with theirs.
-    if (options.text_elided) KORVEL_TRY_VOID(writer::write_text_elided_marker(db_, segment_));
-    // Nothing tells whether the records derived from complete lanes were written as well.
-    KORVEL_TRY_VOID(write_entries(!lanes_are_complete));
-    if (!lanes_are_complete && options.verify) KORVEL_TRY_VOID(verify(result));
-    if (!options.text_elided) KORVEL_TRY_VOID(remove_old_marker());
-
-    // A reader that outlived an earlier segment in this slot may have cached that terms are absent.
-    db_.evict_segment(segment_);
-    KORVEL_TRY_VOID(writer::write_base_descriptor(db_, segment_, base_.descriptor));
-    // Queries on other threads are sent to the segment next, and another installation looks at it.
-    db_.await_visible_commits();
+  Result<MaterializeOutcome> run() {
+    MaterializeOutcome result{.record = segment_record_of(segment_, base_.descriptor)};
+    const auto [impact, vector] = options_.generations;
+    if (impact != nullptr) result.record.impact = impact->ref;
+    if (vector != nullptr) result.record.vector = vector->ref;
+    KORVEL_TRY_ASSIGN(result.replayed, begin_installation(db_, slot_, base_.descriptor.digest));
+    KORVEL_TRY_VOID(result.replayed ? replay() : install(result));
     return result;
   }
 
  private:
-  MaterializeOutcome outcome(const BaseDescriptor& descriptor) const {
-    return {.record = {.segment = segment_,
-                       .base_digest = descriptor.digest,
-                       .format_version = descriptor.format_version,
-                       .analyzer_version = descriptor.analyzer_version,
-                       .doc_count = descriptor.doc_count,
-                       .lane_roots = descriptor.lane_roots}};
+  Status install(MaterializeOutcome& result) {
+    KORVEL_TRY(lanes_are_complete, inspect_slot(result));
+    // Readers find the segment as soon as its lanes are written, also when the process ends there.
+    // So the marker comes before documents without texts, and goes after those with theirs.
+    if (options_.text_elided) KORVEL_TRY_VOID(writer::write_text_elided_marker(db_, segment_));
+    // Nothing tells whether the records derived from complete lanes were written as well.
+    KORVEL_TRY_VOID(write_entries(!lanes_are_complete));
+    if (!lanes_are_complete && options_.verify) KORVEL_TRY_VOID(verify(result));
+    KORVEL_TRY_VOID(complete_installation(db_, slot_, base_.descriptor, options_.text_elided));
+    return {};
+  }
+
+  // The base may have come without what belongs to it.
+  Status replay() {
+    KORVEL_TRY(generations, channels::plan_generation_writes(db_, slot_, options_.generations));
+    KORVEL_TRY_VOID(replace_ranges(db_, generations));
+    if (options_.text_index != nullptr) {
+      KORVEL_TRY(is_elided, writer::read_text_elided_marker(db_, segment_));
+      if (is_elided && textobj::read_text_object_index(db_, segment_).value_or(std::nullopt) !=
+                           *options_.text_index) {
+        KORVEL_TRY_VOID(writer::write_text_object_index(db_, slot_, *options_.text_index));
+      }
+    }
+    db_.await_visible_commits();
+    return {};
   }
 
   // Whether the base lanes are there already. If not, writing them leaves nothing else in the slot.
@@ -114,7 +107,7 @@ class Installation {
     if (is_listed) {
       return corrupt_segment(segment_, "base", "manifest-referenced slot holds an incomplete base");
     }
-    KORVEL_TRY_VOID(purge_slot_lanes(db_, segment_));
+    KORVEL_TRY_VOID(purge_slot_lanes(db_, slot_));
     return false;
   }
 
@@ -136,50 +129,25 @@ class Installation {
     return segment_content_digest(content);
   }
 
-  // All lanes get to the disk together.
+  // Everything gets to the disk together.
   Status write_entries(bool with_base_lanes) {
-    const ColumnFamilies& cf = db_.cf();
-    std::vector<std::pair<peladb::ColumnFamilyRef, const LaneEntries*>> lanes = {
-        {cf.s_pass, &base_.pass_entries}};
+    KORVEL_TRY(ranges, channels::plan_generation_writes(db_, slot_, options_.generations));
+    const std::string prefix = keys::segment_prefix(segment_);
+    LaneEntries text_index;
+    if (options_.text_index != nullptr) {
+      text_index.add({&keys::tag::TEXT_INDEX, 1}, textobj::encode_text_index(*options_.text_index));
+    }
+    ranges.push_back({db_.cf().s_pass, prefix, {&base_.pass_entries, &text_index}});
     if (with_base_lanes) {
-      lanes.insert(lanes.end(), {{cf.d_doc, &base_.lane(BaseLane::Documents)},
-                                 {cf.t_post, &base_.lane(BaseLane::Postings)},
-                                 {cf.t_pos, &base_.lane(BaseLane::Positions)},
-                                 {cf.s_struct, &base_.lane(BaseLane::Structures)},
-                                 {cf.f_bit, &base_.lane(BaseLane::FieldBitmaps)},
-                                 // They become readable one after the other. The last one holds the
-                                 // summary, without which readers find no segment.
-                                 {cf.t_stat, &base_.lane(BaseLane::Statistics)}});
+      using enum BaseLane;
+      // They become readable one after the other. The last one holds the summary, without which
+      // readers find no segment.
+      for (const BaseLane lane :
+           {Documents, Postings, Positions, Structures, FieldBitmaps, Statistics}) {
+        ranges.push_back({db_.data_cf(to_string(lane)), prefix, {&base_.lane(lane)}});
+      }
     }
-
-    std::vector<peladb::Ingestion> ingestions;
-    for (const auto& [family, entries] : lanes) {
-      KORVEL_TRY(ingestion, db_.engine().begin_ingestion(family));
-      ingestions.push_back(std::move(ingestion));
-    }
-    std::vector<Status> written(lanes.size());
-    base::parallel_for(lanes.size(),
-                       [&](size_t i) { written[i] = ingest(ingestions[i], *lanes[i].second); });
-    for (const Status& status : written) KORVEL_TRY_VOID(status);
-    KORVEL_TRY_VOID(peladb::Ingestion::finish_all(ingestions));
-    return {};
-  }
-
-  Status ingest(peladb::Ingestion& ingestion, const LaneEntries& entries) const {
-    std::string key = keys::segment_prefix(segment_);
-    const size_t prefix_bytes = key.size();
-    for (const LaneEntry entry : entries) {
-      key.resize(prefix_bytes);
-      key.append(entry.key_suffix);
-      KORVEL_TRY_VOID(ingestion.put(key, entry.value));
-    }
-    return {};
-  }
-
-  // A segment that was purged from this slot may have left its marker.
-  Status remove_old_marker() {
-    KORVEL_TRY(is_marked, writer::read_text_elided_marker(db_, segment_));
-    return is_marked ? writer::remove_text_elided_marker(db_, segment_) : Status();
+    return replace_ranges(db_, ranges);
   }
 
   Status verify(MaterializeOutcome& result) {
@@ -201,8 +169,10 @@ class Installation {
   }
 
   StorageDb& db_;
-  const SegmentRef segment_;
+  const SlotLock& slot_;
+  const SegmentRef& segment_;
   const PreparedBase& base_;
+  const MaterializeOptions& options_;
 };
 
 }  // namespace
@@ -210,11 +180,44 @@ class Installation {
 Result<MaterializeOutcome> materialize_base(StorageDb& db, std::string_view namespace_name,
                                             uint64_t cluster_key, const PreparedBase& base,
                                             const MaterializeOptions& options) {
-  SegmentRef segment{.namespace_name = std::string(namespace_name),
-                     .cluster_key = cluster_key,
-                     .segment = base.descriptor.slot()};
-  const std::lock_guard lock(slot_mutex(segment));
-  return Installation(db, std::move(segment), base).run(options);
+  // Without the lock, one installation could take the half-written lanes of another for leftovers
+  // and purge them while the other declares the segment complete.
+  const SlotLock slot(db.slots(), {.namespace_name = std::string(namespace_name),
+                                   .cluster_key = cluster_key,
+                                   .segment = base.descriptor.slot()});
+  return Installation(db, slot, base, options).run();
+}
+
+Result<bool> begin_installation(StorageDb& db, const SlotLock& slot,
+                                const base::ContentDigest& digest) {
+  KORVEL_TRY(installed, writer::read_base_descriptor(db, slot.segment()));
+  if (installed && installed->digest != digest) {
+    return slot_collision(slot.segment(), digest, installed->digest);
+  }
+  KORVEL_TRY_VOID(gc::release_from_quarantine(db, {.slot = slot.segment()}));
+  return installed.has_value();
+}
+
+Result<SegmentRecord> complete_installation(StorageDb& db, const SlotLock& slot,
+                                            const BaseDescriptor& descriptor, bool text_elided) {
+  const SegmentRef& segment = slot.segment();
+  // A purge of this slot may have ended before it came to the marker.
+  if (!text_elided) KORVEL_TRY_VOID(remove_old_text_marker(db, segment));
+  // A reader that looked at leftovers in this slot may have cached that terms are absent.
+  db.evict_segment(segment);
+  KORVEL_TRY_VOID(writer::write_base_descriptor(db, segment, descriptor));
+  // Queries on other threads are sent to the segment next, and another installation looks at it.
+  db.await_visible_commits();
+  return segment_record_of(segment, descriptor);
+}
+
+SegmentRecord segment_record_of(const SegmentRef& segment, const BaseDescriptor& descriptor) {
+  return {.segment = segment,
+          .base_digest = descriptor.digest,
+          .format_version = descriptor.format_version,
+          .analyzer_version = descriptor.analyzer_version,
+          .doc_count = descriptor.doc_count,
+          .lane_roots = descriptor.lane_roots};
 }
 
 }  // namespace korvel::storage

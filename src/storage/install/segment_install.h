@@ -8,15 +8,18 @@
 #include <cstdint>
 #include <string_view>
 
+#include "storage/channel/generation_store.h"
 #include "storage/database/storage_db.h"
 #include "storage/format/segment_record.h"
 #include "storage/format/storage_error.h"
+#include "storage/format/text_index.h"
 #include "storage/lanes/prepared_base.h"
 
 namespace korvel::storage {
 
 struct MaterializeOutcome {
-  SegmentRecord record;  // without impacts or vectors
+  SegmentRecord record;   // with the generations that were handed in
+  bool replayed = false;  // the slot had the descriptor already; nobody has looked at its base
   // Entries of the base lanes that were found or read back in the store.
   uint64_t keys_written = 0;
   uint64_t value_bytes = 0;
@@ -28,11 +31,29 @@ struct MaterializeOptions {
   // The documents of the prepared base carry no texts, as these stay in the bucket. Recorded with
   // the segment, so that nobody takes the texts for empty.
   bool text_elided = false;
+  // Where these texts are; only with `text_elided`.
+  const TextIndex* text_index = nullptr;
+  // Stored in one step with the base, and not read back. A replay writes those that do not verify.
+  channels::Generations generations{};
 };
 
 // On success everything is durable and any thread can read the segment.
 Result<MaterializeOutcome> materialize_base(StorageDb& db, std::string_view namespace_name,
                                             uint64_t cluster_key, const PreparedBase& base,
                                             const MaterializeOptions& options = {});
+
+// The first and the last steps of the above, for who writes the lanes in between by itself.
+
+// Takes the slot out of quarantine. True when it holds the segment with this base digest already,
+// SegmentSlotCollision when its descriptor names another.
+Result<bool> begin_installation(StorageDb& db, const SlotLock& slot,
+                                const base::ContentDigest& digest);
+// Once all lanes are durable: writes the descriptor, and returns the record without generations.
+Result<SegmentRecord> complete_installation(StorageDb& db, const SlotLock& slot,
+                                            const BaseDescriptor& descriptor,
+                                            bool text_elided = false);
+
+// Without generations.
+SegmentRecord segment_record_of(const SegmentRef& segment, const BaseDescriptor& descriptor);
 
 }  // namespace korvel::storage

@@ -127,7 +127,7 @@ TEST_F(SegmentInstall, RecordsWhereTheTextsAre) {
   EXPECT_TRUE(open_reader(*db_, segment_)->text_elided());
   // Purged, and installed again with its texts.
   ASSERT_TRUE(db_->remove(db_->cf().m_meta, keys::base_descriptor_key(segment_)));
-  ASSERT_TRUE(purge_slot_lanes(*db_, segment_));
+  ASSERT_TRUE(purge_slot_lanes(*db_, SlotLock(db_->slots(), segment_)));
   ASSERT_TRUE(materialize(sample_.base));
   EXPECT_FALSE(open_reader(*db_, segment_)->text_elided());
   expect_installed();

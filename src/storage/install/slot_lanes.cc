@@ -2,30 +2,28 @@
 
 #include <cstdio>
 #include <string_view>
+#include <vector>
 
 #include <fmt/format.h>
 
 #include "base/function_ref.h"
 #include "base/result.h"
+#include "storage/database/range_replacement.h"
 #include "storage/database/range_scan.h"
+#include "storage/database/segment_markers.h"
 #include "storage/format/lane_root.h"
+#include "storage/format/metadata_keys.h"
 #include "storage/format/segment_keys.h"
 
 namespace korvel::storage {
 namespace {
 
-// A slot can hold millions of keys, and a transaction keeps what it writes in memory.
-constexpr size_t KEYS_PER_PURGE = 16'384;
-
-peladb::DbIterator scan_slot(const StorageDb& db, const SegmentRef& segment, BaseLane lane) {
-  return scan_range(db, db.data_cf(to_string(lane)), keys::segment_range(segment));
-}
-
 // Calls `visit` with every entry until it returns false.
 Status visit_lane(const StorageDb& db, const SegmentRef& segment, BaseLane lane,
                   base::FunctionRef<bool(const LaneEntry&)> visit) {
   const size_t prefix_bytes = keys::segment_prefix(segment).size();
-  peladb::DbIterator scan = scan_slot(db, segment, lane);
+  peladb::DbIterator scan = scan_range(db, db.data_cf(to_string(lane)),
+                                       keys::segment_range(segment), peladb::CacheUse::Bypass);
   for (; scan.valid(); scan.next()) {
     if (!visit({.key_suffix = scan.key().substr(prefix_bytes), .value = scan.value()})) return {};
   }
@@ -35,19 +33,6 @@ Status visit_lane(const StorageDb& db, const SegmentRef& segment, BaseLane lane,
   return corrupt_segment(
       segment, to_string(lane),
       "the lane could not be read back completely (reader error, not a data mismatch)");
-}
-
-Status purge_lane(StorageDb& db, const SegmentRef& segment, BaseLane lane) {
-  const peladb::ColumnFamilyRef family = db.data_cf(to_string(lane));
-  peladb::DbIterator scan = scan_slot(db, segment, lane);
-  while (scan.valid()) {
-    peladb::Txn deletion = db.engine().begin_txn(peladb::IsolationLevel::Snapshot);
-    for (size_t i = 0; i < KEYS_PER_PURGE && scan.valid(); ++i, scan.next()) {
-      deletion.stage_write(family, scan.key(), {}, /*expiry=*/0, /*tombstone=*/true);
-    }
-    KORVEL_TRY_VOID(deletion.commit());
-  }
-  return check_scan_complete(scan.status());
 }
 
 }  // namespace
@@ -83,14 +68,26 @@ Result<LaneComparison> compare_lane(const StorageDb& db, const SegmentRef& segme
   return result;
 }
 
-Status purge_slot_lanes(StorageDb& db, const SegmentRef& segment) {
-  using enum BaseLane;
-  // The summary goes first: without it readers find no segment, instead of one that lacks terms.
-  for (const BaseLane lane :
-       {Statistics, Documents, Postings, Positions, Structures, FieldBitmaps}) {
-    KORVEL_TRY_VOID(purge_lane(db, segment, lane));
-  }
-  return {};
+Status purge_slot_lanes(StorageDb& db, const ReaderExclusion& slot) {
+  const std::string prefix = keys::segment_prefix(slot.segment());
+  std::vector<RangeReplacement> lanes;
+  for (const std::string_view name : DATA_CFS) lanes.push_back({db.data_cf(name), prefix});
+  const Status deleted = replace_ranges(db, lanes);
+  // Also after a failure, which may have come when the deletions were readable already.
+  db.evict_segment(slot.segment());
+  KORVEL_TRY_VOID(deleted);
+  // Last: documents without their texts must never be found without it.
+  return remove_old_text_marker(db, slot.segment());
+}
+
+Status purge_slot_lanes(StorageDb& db, const SlotLock& slot) {
+  KORVEL_TRY(no_readers, ReaderExclusion::acquire(slot));
+  return purge_slot_lanes(db, no_readers);
+}
+
+Status remove_old_text_marker(StorageDb& db, const SegmentRef& segment) {
+  KORVEL_TRY(marker, db.read(db.cf().m_meta, keys::text_elided_key(segment)));
+  return marker ? writer::remove_text_elided_marker(db, segment) : Status();
 }
 
 }  // namespace korvel::storage

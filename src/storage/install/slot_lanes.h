@@ -33,7 +33,13 @@ struct LaneComparison {
 Result<LaneComparison> compare_lane(const StorageDb& db, const SegmentRef& segment, BaseLane lane,
                                     const LaneEntries& expected);
 
-// Deletes the base lanes of the slot. What was deleted before an error stays deleted.
-Status purge_slot_lanes(StorageDb& db, const SegmentRef& segment);
+// Deletes the slot's keys in all data families, durably and all or none, and then its marker of
+// elided texts. For a slot without a descriptor. The second form fails with Busy while the slot has
+// a reader.
+Status purge_slot_lanes(StorageDb& db, const ReaderExclusion& slot);
+Status purge_slot_lanes(StorageDb& db, const SlotLock& slot);
+
+// Without a commit when there is none.
+Status remove_old_text_marker(StorageDb& db, const SegmentRef& segment);
 
 }  // namespace korvel::storage

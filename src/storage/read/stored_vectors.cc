@@ -27,27 +27,25 @@ bool all_finite(std::span<const float> values) {
 
 }  // namespace
 
-Result<vector::VectorSet> scan_vector_records(peladb::Txn& txn, const StorageDb& db,
-                                              const SegmentRef& segment, const keys::Range& range,
-                                              const VectorSummary& summary,
-                                              std::string* raw_values) {
-  vector::VectorSet records(summary.dimension);
-  peladb::DbIterator scan = scan_range(txn, db.cf().v_vec, range);
-  for (; scan.valid(); scan.next()) {
+Status visit_vector_records(
+    peladb::DbIterator scan, const SegmentRef& segment, const VectorSummary& summary,
+    base::FunctionRef<void(std::string_view value, const vector::VectorRecord& record)> visit) {
+  uint32_t count = 0;
+  for (; scan.valid(); scan.next(), ++count) {
     const std::string_view key = scan.key();
     const uint32_t slot = base::load_be32(key.data() + key.size() - sizeof(slot));
     if (slot >= summary.record_count)
       return damaged(segment, "record slot beyond the summary count");
-    if (slot != records.size())
+    if (slot != count)
       return damaged(segment, "record slots are not the gapless 0..count sequence");
-    KORVEL_TRY_VOID(decode_vector_record_into(scan.value(), records));
-    if (!all_finite(records.values(slot))) return damaged(segment, NOT_FINITE);
-    if (raw_values != nullptr) raw_values->append(scan.value());
+    KORVEL_TRY(record, decode_vector_record(scan.value(), summary.dimension));
+    if (!all_finite(record.values)) return damaged(segment, NOT_FINITE);
+    visit(scan.value(), record);
   }
   KORVEL_TRY_VOID(check_scan_complete(scan.status()));
-  if (records.size() != summary.record_count)
+  if (count != summary.record_count)
     return damaged(segment, "record count differs from the summary");
-  return records;
+  return {};
 }
 
 Result<std::optional<vector::FlatVectorIndex>> load_vector_segment(
@@ -61,11 +59,14 @@ Result<std::optional<vector::FlatVectorIndex>> load_vector_segment(
   KORVEL_TRY(found, check_found(txn.get(db.cf().v_vec, head_key, value)));
   if (!found) return std::nullopt;
   KORVEL_TRY(summary, decode_vector_summary(value));
-  KORVEL_TRY(records,
-             scan_vector_records(txn, db, segment,
-                                 generation ? keys::generation_id_range(prefix, *generation)
-                                            : keys::id_range(prefix),
-                                 summary));
+  const keys::Range range =
+      generation ? keys::generation_id_range(prefix, *generation) : keys::id_range(prefix);
+  vector::VectorSet records(summary.dimension);
+  KORVEL_TRY_VOID(visit_vector_records(scan_range(txn, db.cf().v_vec, range), segment, summary,
+                                       [&](std::string_view, const vector::VectorRecord& record) {
+                                         std::ranges::copy(record.values,
+                                                           records.append(record.key).begin());
+                                       }));
   KORVEL_TRY(index, vector::FlatVectorIndex::create(std::move(records), summary.metric));
   return index;
 }

@@ -6,9 +6,10 @@
 
 #include <cstdint>
 #include <optional>
-#include <string>
+#include <string_view>
 
 #include "base/digest.h"
+#include "base/function_ref.h"
 #include "peladb/db.h"
 #include "storage/database/storage_db.h"
 #include "storage/format/segment_keys.h"
@@ -20,12 +21,11 @@
 
 namespace korvel::storage {
 
-// The vectors in `range`, in the order of their slots. `segment` is for messages. When `raw_values`
-// is given, the stored values are appended to it, for callers that hash them; all have one length.
-Result<vector::VectorSet> scan_vector_records(peladb::Txn& txn, const StorageDb& db,
-                                              const SegmentRef& segment, const keys::Range& range,
-                                              const VectorSummary& summary,
-                                              std::string* raw_values = nullptr);
+// Checks the vectors that `scan` stands at the first of, and hands each to `visit` with its stored
+// value, in the order of their slots. `segment` is for messages.
+Status visit_vector_records(
+    peladb::DbIterator scan, const SegmentRef& segment, const VectorSummary& summary,
+    base::FunctionRef<void(std::string_view value, const vector::VectorRecord& record)> visit);
 
 // With a generation's digest its vectors, else those directly under the segment. None: there are no
 // vectors.

@@ -8,6 +8,7 @@
 #include "base/fork_join.h"
 #include "base/result.h"
 #include "vector/ivf/i8_code.h"
+#include "vector/ivf/leaf_claims.h"
 #include "vector/ivf/rabitq_code.h"
 #include "vector/kmeans/clusters.h"
 #include "vector/kmeans/kmeans.h"
@@ -111,20 +112,10 @@ std::expected<IvfIndex, VectorError> IvfIndex::from_parts(CentroidModel model, V
   }
   if (leaves.size() != model.leaf_count()) return corrupt("leaf count does not match the model");
 
-  std::vector<bool> claimed(records.size());
-  size_t claims = 0;
-  for (const IvfLeaf& leaf : leaves) {
-    for (const IvfLeafEntry& entry : leaf.entries) {
-      if (entry.record_index >= records.size())
-        return corrupt("leaf entry points outside the record set");
-      if (entry.key != records.key(entry.record_index))
-        return corrupt("leaf entry identity disagrees with its record");
-      if (claimed[entry.record_index]) return corrupt("record is assigned to more than one leaf");
-      claimed[entry.record_index] = true;
-      ++claims;
-    }
-  }
-  if (claims != records.size()) return corrupt("record is not assigned to any leaf");
+  LeafClaims claims(records.size());
+  for (const IvfLeaf& leaf : leaves)
+    KORVEL_TRY_VOID(claims.claim(leaf, [&](size_t record) { return records.key(record); }));
+  KORVEL_TRY_VOID(claims.finish());
   return IvfIndex(std::move(model), std::move(records), std::move(leaves));
 }
 

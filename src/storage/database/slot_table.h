@@ -1,0 +1,106 @@
+// Who is at work on which slot. Writers of a slot (installations, merges, generation writers,
+// purges) take its lock and so wait for each other, but never for the writer of another slot.
+// Readers pin it, which keeps purges away: to a reader, deleted keys would look like a segment
+// without those documents.
+//
+// Threads: any number at once. Pinning touches only the calling thread's stripe. No thread holds
+// two slots' locks, and none takes a lock twice. Lifetime: the table outlives what it hands out.
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include "peladb/common/striped.h"
+#include "storage/format/segment_ref.h"
+#include "storage/format/storage_error.h"
+
+namespace korvel::storage {
+
+class SlotTable {
+ private:
+  friend class SlotLock;
+  friend class SlotPin;
+  friend class ReaderExclusion;
+
+  using PinCounts = std::unordered_map<SegmentRef, uint64_t>;
+  struct alignas(peladb::STRIPE_ALIGNMENT) Stripe {
+    std::mutex mutex;  // guards pins
+    PinCounts pins;    // none of them 0
+  };
+
+  // In the order of the stripes.
+  std::array<std::unique_lock<std::mutex>, peladb::STRIPES> lock_stripes();
+
+  std::array<Stripe, peladb::STRIPES> stripes_;
+  // Read under the mutex of any stripe, changed under those of all.
+  std::unordered_set<SegmentRef> excluded_;
+
+  alignas(peladb::STRIPE_ALIGNMENT) std::mutex locked_mutex_;  // guards locked_
+  std::condition_variable unlocked_;
+  std::unordered_set<SegmentRef> locked_;
+};
+
+// Waits for the slot's lock and holds it until it goes out of scope, across I/O.
+class SlotLock {
+ public:
+  SlotLock(SlotTable& table, SegmentRef segment);
+  ~SlotLock();
+  SlotLock(const SlotLock&) = delete;
+  SlotLock& operator=(const SlotLock&) = delete;
+
+  const SegmentRef& segment() const { return segment_; }
+
+ private:
+  friend class ReaderExclusion;
+
+  SlotTable& table_;
+  const SegmentRef segment_;
+};
+
+// Counts as one reader of the slot for as long as it lives. Every SegmentReader has one; whoever
+// reads a slot's keys without a reader takes one before the first read. It may end on any thread.
+class SlotPin {
+ public:
+  // SegmentNotFound while the slot is being purged. Success does not say that it holds anything.
+  static Result<SlotPin> acquire(SlotTable& table, const SegmentRef& segment);
+
+  SlotPin(SlotPin&& other) noexcept
+      : stripe_(std::exchange(other.stripe_, nullptr)), count_(other.count_) {}
+  SlotPin& operator=(SlotPin&&) = delete;
+  ~SlotPin();
+
+ private:
+  SlotPin(SlotTable::Stripe& stripe, SlotTable::PinCounts::value_type& count)
+      : stripe_(&stripe), count_(&count) {}
+
+  SlotTable::Stripe* stripe_;  // nullptr once moved from
+  SlotTable::PinCounts::value_type* count_;
+};
+
+// The slot has no reader and gets none for as long as this lives, which is within the lock's life.
+class ReaderExclusion {
+ public:
+  // Does not wait: the engine's Busy when the slot has a reader.
+  static Result<ReaderExclusion> acquire(const SlotLock& lock);
+
+  ReaderExclusion(ReaderExclusion&& other) noexcept : lock_(std::exchange(other.lock_, nullptr)) {}
+  ReaderExclusion& operator=(ReaderExclusion&&) = delete;
+  ~ReaderExclusion();
+
+  const SegmentRef& segment() const { return lock_->segment(); }
+
+ private:
+  explicit ReaderExclusion(const SlotLock& lock) : lock_(&lock) {}
+
+  const SlotLock* lock_;  // nullptr once moved from
+};
+
+// Whether a purge failed only because of a reader, so that it is worth another try later.
+bool is_busy(const StorageError& error);
+
+}  // namespace korvel::storage
