@@ -9,11 +9,14 @@
 
 #include <sched.h>
 
+#include "base/cpu_quota.h"
 #include "base/file.h"
 
 namespace korvel::base {
 
-size_t available_cpus(size_t unreported) {
+namespace {
+
+size_t cpus_of_affinity(size_t unreported) {
   // The system refuses a set with less room than it has CPUs.
   constexpr size_t SETS_MAX = 64;
   for (size_t sets = 1; sets <= SETS_MAX; sets *= 2) {
@@ -24,6 +27,14 @@ size_t available_cpus(size_t unreported) {
     if (errno != EINVAL) break;
   }
   return unreported;
+}
+
+}  // namespace
+
+size_t available_cpus(size_t unreported) {
+  // More threads than a container's quota pays for would only be throttled together.
+  static const std::optional<size_t> quota = cpu_quota();
+  return std::min(cpus_of_affinity(unreported), quota.value_or(SIZE_MAX));
 }
 
 bool run_reported(const char* name, FunctionRef<void()> task) noexcept {

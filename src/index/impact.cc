@@ -134,14 +134,21 @@ uint8_t impact::code_of_frequency(uint32_t frequency) {
 
 std::expected<std::vector<SparseHit>, IndexError> impact::score_sparse(
     const ImpactLane& lane, std::span<const SparseTerm> terms, uint64_t k) {
+  return score_sparse(lane.postings(), lane.identities(), terms, k);
+}
+
+std::expected<std::vector<SparseHit>, IndexError> impact::score_sparse(
+    const ImpactPostings& postings, std::span<const DocVersionId> identities,
+    std::span<const SparseTerm> terms, uint64_t k, const std::optional<DocnoFilter>& admits) {
   if (terms.empty()) return std::unexpected(IndexError(IndexError::Kind::EmptyQuery));
   BestHits best(k);
   std::vector<TermCursor> cursors;
   cursors.reserve(terms.size());
   for (const SparseTerm& term : terms) {
-    const std::span<const ImpactPosting> postings = lane.postings().postings(term.term);
-    if (!postings.empty()) cursors.push_back({postings, static_cast<double>(term.weight)});
+    const std::span<const ImpactPosting> list = postings.postings(term.term);
+    if (!list.empty()) cursors.push_back({list, static_cast<double>(term.weight)});
   }
+  if (cursors.empty()) return std::vector<SparseHit>();
 
   // Term by term within a range of documents: the sums of a document round in the order of the
   // query's terms, and memory does not grow with the number of matches.
@@ -167,7 +174,10 @@ std::expected<std::vector<SparseHit>, IndexError> impact::score_sparse(
     for (uint32_t word = 0; word < touched.size(); ++word) {
       for (uint64_t bits = std::exchange(touched[word], 0); bits != 0; bits &= bits - 1) {
         const uint32_t slot = word * 64 + static_cast<uint32_t>(std::countr_zero(bits));
-        if (scores[slot] > 0) best.add({lane.identities()[base + slot], scores[slot], base + slot});
+        const uint32_t docno = base + slot;
+        if (scores[slot] > 0 && (!admits || (*admits)(docno))) {
+          best.add({identities[docno], scores[slot], docno});
+        }
       }
     }
   }

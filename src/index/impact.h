@@ -6,11 +6,13 @@
 
 #include <cstdint>
 #include <expected>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "index/index_error.h"
 #include "index/index_segment.h"
 #include "index/stored_document.h"
@@ -94,6 +96,14 @@ uint8_t code_of_frequency(uint32_t frequency);
 std::expected<std::vector<SparseHit>, IndexError> score_sparse(const ImpactLane& lane,
                                                                std::span<const SparseTerm> terms,
                                                                uint64_t k);
+
+// The same over postings that need hold only the query's terms; `identities` cover their docnos.
+// With `admits`, only the documents that it accepts count.
+using DocnoFilter = base::FunctionRef<bool(uint32_t docno)>;
+std::expected<std::vector<SparseHit>, IndexError> score_sparse(
+    const ImpactPostings& postings, std::span<const DocVersionId> identities,
+    std::span<const SparseTerm> terms, uint64_t k,
+    const std::optional<DocnoFilter>& admits = std::nullopt);
 
 }  // namespace impact
 

@@ -5,15 +5,16 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
-#include <vector>
 
-#include "base/function_ref.h"
 #include "base/limits.h"
 #include "server/common/server_error.h"
 #include "server/query/id_stream.h"
 #include "server/query/query_outcome.h"
 #include "server/query/query_params.h"
+
+namespace korvel::storage {
+class StorageDb;
+}
 
 namespace korvel::server {
 
@@ -26,9 +27,11 @@ class Units;
 struct RunContext {
   Units& units;
   ProberCache& probers;
-  const ResultCache& results;  // for the figures of `explain`
   const base::Limits& limits;
   uint64_t default_nprobe;
+  // For the figures of `explain`.
+  storage::StorageDb& storage;
+  const ResultCache& results;
 };
 
 namespace run {

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "base/total_order.h"
+#include "coordinator/unit_outcome.h"
+#include "coordinator/unit_query.h"
 
 namespace korvel::server::fusion {
 namespace {
@@ -43,6 +45,19 @@ RankedList fuse(std::span<const RankedList> lists, FusionMode mode, std::span<co
   });
   if (fused.size() > limit) fused.resize(limit);
   return fused;
+}
+
+RankedList fuse_legs(const coordinator::UnitQuery& plan, const coordinator::MergedHits& merged,
+                     FusionMode mode) {
+  std::vector<RankedList> legs;
+  const auto add_leg = [&](const auto& hits, auto identity) {
+    RankedList& leg = legs.emplace_back();
+    for (const auto& hit : hits) leg.push_back({hit.*identity, hit.score});
+  };
+  if (plan.has_text_leg()) add_leg(merged.hits, &index::ScoredHit::identity);
+  if (!plan.vector.empty()) add_leg(merged.vector_hits, &coordinator::ChannelHit::id);
+  if (plan.sparse) add_leg(merged.sparse_hits, &coordinator::ChannelHit::id);
+  return legs.size() == 1 ? std::move(legs.front()) : fuse(legs, mode, {}, plan.k);
 }
 
 std::vector<double> min_max_normalize(std::vector<double> scores) {

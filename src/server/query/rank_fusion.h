@@ -10,6 +10,11 @@
 
 #include "index/stored_document.h"
 
+namespace korvel::coordinator {
+struct MergedHits;
+struct UnitQuery;
+}  // namespace korvel::coordinator
+
 namespace korvel::server::fusion {
 
 enum class FusionMode : uint8_t {
@@ -37,6 +42,10 @@ using RankedList = std::vector<RankedDocument>;
 // each list.
 RankedList fuse(std::span<const RankedList> lists, FusionMode mode, std::span<const double> weights,
                 uint64_t limit);
+
+// The ranking of a query with a vector leg or a sparse leg. A single leg keeps its own scores.
+RankedList fuse_legs(const coordinator::UnitQuery& plan, const coordinator::MergedHits& merged,
+                     FusionMode mode);
 
 // The lowest becomes 0 and the highest 1. All become 1 when they are equal or one is infinite.
 std::vector<double> min_max_normalize(std::vector<double> scores);

@@ -4,13 +4,13 @@
 // Threads: any number of queries at once; each blocks its caller.
 #pragma once
 
-#include <expected>
 #include <string_view>
 
 #include <grpcpp/support/status.h>
 
+#include "server/common/error_status.h"
 #include "server/common/server_error.h"
-#include "server/query/id_stream.h"
+#include "server/query/local_run.h"
 #include "server/query/query_outcome.h"
 #include "server/query/query_params.h"
 
@@ -18,7 +18,6 @@ namespace korvel::server {
 
 class Engine;
 class ModelHost;
-struct NamespaceView;
 
 namespace service {
 
@@ -31,8 +30,10 @@ grpc::Status apply_model_legs(const ModelHost& models, QueryParams& params,
                               std::string_view vector_text);
 
 // From the result cache, or else run under an engine-call permit, reranked and cached.
-std::expected<QueryOutcome, grpc::Status> run_query(Engine& engine, const ModelHost& models,
-                                                    QueryParams params);
+CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models, QueryParams params);
+
+// For run::run_local, with a view of the caller's choice.
+RunContext run_context(Engine& engine);
 
 // The ids-only run, which takes no permit; see run::stream_query. Its pairs come in
 // run::stream_order(params).

@@ -13,18 +13,20 @@ std::expected<FlatVectorIndex, VectorError> FlatVectorIndex::create(VectorSet re
 }
 
 std::expected<std::vector<VectorCandidate>, VectorError> FlatVectorIndex::search(
-    std::span<const float> query, uint64_t k, ScopeSelector selector) const {
+    std::span<const float> query, uint64_t k, ScopeSelector selector,
+    const std::optional<Filter>& filter) const {
   const size_t dim = records_.dimension();
   if (query.size() != dim)
     return std::unexpected(VectorError::dimension_mismatch(dim, query.size()));
   if (k == 0 || records_.size() == 0) return std::vector<VectorCandidate>();
 
   std::vector<uint32_t> left;
-  if (selector == ScopeSelector::Any) {
+  if (selector == ScopeSelector::Any && !filter) {
     left = possible_best(metric_, query, records_.values(), k);
   } else {
     for (uint32_t i = 0; i < records_.size(); ++i) {
-      if (admits(selector, records_.key(i).scope)) left.push_back(i);
+      const VectorKey& key = records_.key(i);
+      if (admits(selector, key.scope) && (!filter || (*filter)(key.identity))) left.push_back(i);
     }
   }
   // The records lie in the order that settles equal scores.

@@ -5,10 +5,12 @@
 
 #include <cstdint>
 #include <expected>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "vector/space/vector_candidate.h"
 #include "vector/space/vector_error.h"
 #include "vector/space/vector_record.h"
@@ -20,10 +22,12 @@ class FlatVectorIndex {
   // Orders the vectors by key. Refuses a dimension of 0.
   static std::expected<FlatVectorIndex, VectorError> create(VectorSet records, VectorMetric metric);
 
-  // The best `k` of the vectors that `selector` admits, best first.
-  std::expected<std::vector<VectorCandidate>, VectorError> search(std::span<const float> query,
-                                                                  uint64_t k,
-                                                                  ScopeSelector selector) const;
+  using Filter = base::FunctionRef<bool(const index::DocVersionId&)>;
+
+  // The best `k` of the vectors that `selector` and `filter` admit, best first.
+  std::expected<std::vector<VectorCandidate>, VectorError> search(
+      std::span<const float> query, uint64_t k, ScopeSelector selector,
+      const std::optional<Filter>& filter = std::nullopt) const;
 
   const VectorSet& records() const { return records_; }
   VectorMetric metric() const { return metric_; }

@@ -1,0 +1,51 @@
+// Turns ranked hits, which are an identity, a score and token positions, into what a client gets:
+// the document's id and fields, and its passages with their text, headings and highlights.
+//
+// Threads: functions without shared state; any thread may call them.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "index/analyzer.h"
+#include "index/score.h"
+#include "server/common/server_error.h"
+#include "server/query/query_outcome.h"
+#include "server/view/query_unit.h"
+
+namespace korvel::server::run {
+
+// Cuts passages out of texts, and marks the query's terms in them.
+//
+// Threads: one at a time. Lifetime: the terms must outlive it.
+class PassageRenderer {
+ public:
+  explicit PassageRenderer(std::span<const std::string> terms);
+
+  // A passage for each section; one that holds no token of `text` gets no text.
+  std::vector<Passage> render(std::string_view text, uint32_t analyzer_version,
+                              std::vector<index::ScoredSection> sections);
+
+ private:
+  void cut(std::string_view text, Passage& passage) const;
+
+  std::vector<std::string_view> terms_;  // ascending
+  index::TokenList tokens_;              // of the text at hand
+};
+
+// Gives the sections that have none their headings. They stay without when the document's
+// structures can't be read.
+void fill_heading_paths(const QueryUnit& unit, uint32_t docno,
+                        std::span<index::ScoredSection> sections);
+
+// All hits in their order, or an error. A hit is looked for first where it says it is, and then in
+// all units. `texts` serves text-elided segments; nullptr on a node without a bucket.
+Result<std::vector<MaterializedHit>> materialize_hits(std::span<const QueryUnit> units,
+                                                      std::span<const std::string> terms,
+                                                      std::vector<index::ScoredHit> hits,
+                                                      bool omit_fields, storage::TextSource* texts);
+
+}  // namespace korvel::server::run

@@ -1,0 +1,158 @@
+#include "server/service/query_core.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "base/result.h"
+#include "base/text.h"
+#include "server/bucket/membership.h"
+#include "server/common/engine_call.h"
+#include "server/common/server_metrics.h"
+#include "server/query/result_cache.h"
+#include "server/service/model_host.h"
+#include "server/service/rerank.h"
+#include "server/state/engine.h"
+
+namespace korvel::server::service {
+namespace {
+
+std::vector<std::string> live_query_addresses(Engine& engine) {
+  std::vector<std::string> addresses;
+  if (engine.membership() == nullptr) return addresses;
+  for (NodeRecord& node : engine.membership()->live_nodes()) {
+    if (Roles{node.roles}.has(Roles::QUERY)) addresses.push_back(std::move(node.addr));
+  }
+  return addresses;
+}
+
+CallResult<void> embed_leg(const ModelHost& models, QueryParams& params, std::string_view text) {
+  if (!params.vector.empty()) {
+    return std::unexpected(grpc::Status(grpc::StatusCode::INVALID_ARGUMENT,
+                                        "vector and vector_text are mutually exclusive"));
+  }
+  KORVEL_TRY_ASSIGN(params.vector, run_task("embed task", [&] { return models.embed(text); }));
+  return {};
+}
+
+CallResult<void> expansion_leg(const ModelHost& models, QueryParams& params) {
+  const std::string text =
+      !params.query.empty() ? params.query : fmt::to_string(fmt::join(params.terms, " "));
+  KORVEL_TRY(expansion, run_task("expand task", [&] { return models.expand(text); }));
+  std::vector<index::SparseTerm> weighted;
+  for (auto& [term, weight] : expansion) {
+    if (std::ranges::find(params.terms, term) == params.terms.end()) params.terms.push_back(term);
+    weighted.push_back({std::move(term), weight});
+  }
+  params.sparse_terms = std::make_shared<const std::vector<index::SparseTerm>>(std::move(weighted));
+  return {};
+}
+
+// Where the answer to a query is kept. The query must then run on this very view.
+struct CachePlace {
+  SharedView view;
+  ResultCacheKey key;
+};
+
+// None when the answer is not to be cached. Why a view can't be had, the run finds out again.
+Result<std::optional<CachePlace>> cache_place(Engine& engine, const QueryParams& params) {
+  if (params.explain || !engine.result_cache().is_enabled()) return std::nullopt;
+  Result<SharedView> view = engine.view(params.namespace_name);
+  if (!view) return std::nullopt;
+  return CachePlace{*view, result_cache_key(params, (*view)->number)};
+}
+
+// On `view`, or on the namespace's current one when that is nullptr.
+Result<QueryOutcome> run_checked(Engine& engine, SharedView view, const QueryParams& params) {
+  KORVEL_TRY_VOID(run::check_top_k(params, engine.options().limits));
+  if (view == nullptr) {
+    KORVEL_TRY_ASSIGN(view, engine.view(params.namespace_name));
+  }
+  return run::run_local(run_context(engine), *view, params);
+}
+
+CallResult<QueryOutcome> run_and_rerank(Engine& engine, const ModelHost& models,
+                                        const SharedView& view, QueryParams params) {
+  const uint64_t wanted_k = effective_k(params.k);
+  if (params.rerank_depth != 0) params.k = std::max(wanted_k, params.rerank_depth);
+  KORVEL_TRY(outcome, engine_call([&] { return run_checked(engine, view, params); }));
+  if (params.rerank_depth == 0) return outcome;
+  const auto score = [&](std::string_view query, std::span<const std::string_view> documents) {
+    return models.rerank(query, documents);
+  };
+  KORVEL_TRY_VOID(run_task("rerank task", [&] {
+    return rerank_outcome(score, params.rerank_depth, wanted_k, outcome);
+  }));
+  return outcome;
+}
+
+}  // namespace
+
+grpc::Status require_query_role(Engine& engine) {
+  const Roles& roles = engine.options().roles;
+  if (roles.has(Roles::QUERY)) return grpc::Status::OK;
+  const std::vector<std::string> addresses = live_query_addresses(engine);
+  return {
+      grpc::StatusCode::FAILED_PRECONDITION,
+      fmt::format("this node does not serve queries (roles: {}); query nodes: {}",
+                  base::quoted_list(roles.names),
+                  addresses.empty() ? "none live" : fmt::to_string(fmt::join(addresses, ", ")))};
+}
+
+grpc::Status apply_model_legs(const ModelHost& models, QueryParams& params,
+                              std::string_view vector_text) {
+  CallResult<void> applied;
+  if (!vector_text.empty()) applied = embed_leg(models, params, vector_text);
+  if (applied && params.sparse && models.sparse_expander() != nullptr) {
+    applied = expansion_leg(models, params);
+  }
+  return applied ? grpc::Status::OK : applied.error();
+}
+
+CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models, QueryParams params) {
+  if (params.rerank_depth != 0 && models.reranker() == nullptr) {
+    return std::unexpected(grpc::Status(
+        grpc::StatusCode::FAILED_PRECONDITION,
+        "rerank_depth needs a rerank slot (model.rerank.artifact_dir on a --roles model node)"));
+  }
+  engine.metrics().queries_total.add();
+
+  KORVEL_TRY(place, run_task(ENGINE_TASK, [&] { return cache_place(engine, params); }));
+  if (!place) return run_and_rerank(engine, models, nullptr, std::move(params));
+
+  ResultCache& cache = engine.result_cache();
+  KORVEL_TRY(cached, run_task(ENGINE_TASK, [&] { return cache.lookup(place->key); }));
+  if (cached != nullptr) {
+    engine.metrics().queries_cached_total.add();
+    QueryOutcome outcome = *cached;
+    outcome.receipt.served_from_cache = true;
+    return outcome;
+  }
+  KORVEL_TRY(outcome, run_and_rerank(engine, models, place->view, std::move(params)));
+  // A segment may come back without the view changing.
+  if (outcome.receipt.is_complete()) {
+    KORVEL_TRY_VOID(run_task(ENGINE_TASK, [&] { return cache.insert(place->key, outcome); }));
+  }
+  return outcome;
+}
+
+RunContext run_context(Engine& engine) {
+  return {.units = engine.units(),
+          .probers = engine.prober_cache(),
+          .limits = engine.options().limits,
+          .default_nprobe = engine.options().ivf_nprobe,
+          .storage = engine.storage(),
+          .results = engine.result_cache()};
+}
+
+Result<StreamOutcome> stream_query(Engine& engine, const QueryParams& params, IdScoreSink sink) {
+  KORVEL_TRY_VOID(run::check_stream_params(params, engine.options().limits));
+  KORVEL_TRY(view, engine.view(params.namespace_name));
+  return run::stream_query(run_context(engine), *view, params, sink);
+}
+
+}  // namespace korvel::server::service
