@@ -177,7 +177,8 @@ Result<uint32_t> SegmentReader::docno_of_key(BaseLane lane, std::string_view key
 Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const {
   std::vector<index::StoredDocument> documents;
   documents.reserve(doc_count());
-  peladb::DbIterator scan = scan_range(db_, db_.cf().d_doc, keys::segment_range(segment_));
+  peladb::DbIterator scan =
+      scan_range(db_, db_.cf().d_doc, keys::segment_range(segment_), peladb::CacheUse::Bypass);
   for (; scan.valid(); scan.next()) {
     KORVEL_TRY(docno, docno_of_key(BaseLane::Documents, scan.key()));
     if (docno != documents.size()) {
@@ -196,7 +197,8 @@ Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const
 
 Result<std::vector<std::vector<index::StructureSpan>>> SegmentReader::scan_structures() const {
   std::vector<std::vector<index::StructureSpan>> documents(doc_count());
-  peladb::DbIterator scan = scan_range(db_, db_.cf().s_struct, keys::segment_range(segment_));
+  peladb::DbIterator scan =
+      scan_range(db_, db_.cf().s_struct, keys::segment_range(segment_), peladb::CacheUse::Bypass);
   for (; scan.valid(); scan.next()) {
     KORVEL_TRY(docno, docno_of_key(BaseLane::Structures, scan.key()));
     if (docno >= documents.size()) {

@@ -23,6 +23,11 @@ peladb::Txn begin_snapshot(const SegmentReader& segment) {
   return segment.db().engine().begin_txn(peladb::IsolationLevel::Snapshot);
 }
 
+peladb::DbIterator scan_once(peladb::Txn& txn, const peladb::ColumnFamilyRef& family,
+                             const keys::Range& range) {
+  return scan_range(txn, family, range, peladb::CacheUse::Bypass);
+}
+
 // The error names the damaged lane; why it can't be read goes to the operator.
 std::unexpected<StorageError> scan_failed(const SegmentReader& segment, std::string_view scan,
                                           const peladb::DbError& cause, BaseLane lane,
@@ -38,8 +43,8 @@ DictionaryScan::DictionaryScan(const SegmentReader& segment, peladb::Txn& txn,
                                std::string_view name)
     : segment_(segment),
       name_(name),
-      terms_(scan_range(txn, segment.db().cf().t_post,
-                        keys::dictionary_range(segment.key_prefix()))) {}
+      terms_(
+          scan_once(txn, segment.db().cf().t_post, keys::dictionary_range(segment.key_prefix()))) {}
 
 Result<std::optional<DictionaryScan::Entry>> DictionaryScan::next() {
   // Only now, so that the term handed out last was valid until this call.
@@ -64,9 +69,9 @@ TermWalk::TermWalk(const SegmentReader& segment)
     : segment_(segment),
       txn_(begin_snapshot(segment)),
       dictionary_(segment, txn_, "postings cursor dictionary scan"),
-      frames_(scan_range(txn_, segment.db().cf().t_post, keys::id_range(segment.key_prefix()))),
+      frames_(scan_once(txn_, segment.db().cf().t_post, keys::id_range(segment.key_prefix()))),
       position_frames_(
-          scan_range(txn_, segment.db().cf().t_pos, keys::segment_range(segment.segment()))) {}
+          scan_once(txn_, segment.db().cf().t_pos, keys::segment_range(segment.segment()))) {}
 
 Result<std::optional<TermWalk::Term>> TermWalk::next() {
   if (finished_) return std::nullopt;
@@ -188,7 +193,7 @@ DocumentFrequencyWalk::DocumentFrequencyWalk(const SegmentReader& segment)
       txn_(begin_snapshot(segment)),
       dictionary_(segment, txn_, "dictionary scan"),
       frequencies_(
-          scan_range(txn_, segment.db().cf().t_stat, keys::id_range(segment.key_prefix()))) {}
+          scan_once(txn_, segment.db().cf().t_stat, keys::id_range(segment.key_prefix()))) {}
 
 Result<std::optional<DocumentFrequencyWalk::Term>> DocumentFrequencyWalk::next() {
   if (finished_) return std::nullopt;
