@@ -26,7 +26,7 @@ class BucketTextSource final : public storage::TextSource {
   // It serves these segments only. `bucket` must outlive it.
   BucketTextSource(const Bucket& bucket, std::span<const SealedSegment> segments);
 
-  storage::Result<std::string> text(const storage::SegmentReader& segment, uint32_t docno) override;
+  storage::Result<std::string> text(const storage::SegmentReader& reader, uint32_t docno) override;
 
  private:
   struct CachedTextObject {

@@ -88,13 +88,19 @@ Status WalWriter::flush_namespace(const std::string& name, uint64_t epoch) {
 }
 
 void WalWriter::flush_due() {
-  for (const auto& [name, log] : logs_.snapshot()) {
-    auto lock = lock_current(name, *log);
-    const bool due = !log->buffer.batches.empty() &&
-                     clock_.monotonic() - log->buffer.oldest_buffered_at >= options_.flush_interval;
-    lock.unlock();
-    if (due) std::ignore = flush_wal(name, *log);  // due again after another interval
-  }
+  auto due = logs_.snapshot();
+  std::erase_if(due, [&](const auto& entry) { return !is_due(entry.first, *entry.second); });
+  std::ignore = bucket_.in_parallel(due.size(), [&](size_t i) {
+    // A failure holds up no other namespace, and is due again after another interval.
+    std::ignore = flush_wal(due[i].first, *due[i].second);
+    return Status{};
+  });
+}
+
+bool WalWriter::is_due(const std::string& name, Log& log) {
+  const auto lock = lock_current(name, log);
+  return !log.buffer.batches.empty() &&
+         clock_.monotonic() - log.buffer.oldest_buffered_at >= options_.flush_interval;
 }
 
 Status WalWriter::flush_tuning(const std::string& name) {

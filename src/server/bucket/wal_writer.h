@@ -59,6 +59,7 @@ class WalWriter {
 
   // Locks the log's buffer, which then is that of the current tenure.
   std::unique_lock<std::mutex> lock_current(const std::string& name, Log& log);
+  bool is_due(const std::string& name, Log& log);
   Status flush_wal(const std::string& name, Log& log);
   // Uploads the oldest batches that fit into one object. Returns whether that left any behind.
   Result<bool> flush_object(const std::string& name, Log& log);

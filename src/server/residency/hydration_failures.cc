@@ -27,9 +27,11 @@ void HydrationFailures::clear(const storage::SegmentRef& segment) {
   failures_.erase(segment);
 }
 
-void HydrationFailures::retain(base::FunctionRef<bool(const storage::SegmentRef&)> keep) {
+std::unordered_set<storage::SegmentRef> HydrationFailures::segments() const {
   const std::lock_guard lock(mutex_);
-  std::erase_if(failures_, [&](const auto& entry) { return !keep(entry.first); });
+  std::unordered_set<storage::SegmentRef> failed;
+  for (const auto& [segment, failure] : failures_) failed.insert(segment);
+  return failed;
 }
 
 bool HydrationFailures::is_backing_off(const storage::SegmentRef& segment) const {

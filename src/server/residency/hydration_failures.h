@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/clock.h"
-#include "base/function_ref.h"
 #include "storage/format/segment_ref.h"
 
 namespace korvel::server {
@@ -25,9 +25,8 @@ class HydrationFailures {
   // Returns the number of failures in a row.
   uint32_t record(const storage::SegmentRef& segment);
   void clear(const storage::SegmentRef& segment);
-  // `keep` runs under the lock.
-  void retain(base::FunctionRef<bool(const storage::SegmentRef&)> keep);
 
+  std::unordered_set<storage::SegmentRef> segments() const;
   bool is_backing_off(const storage::SegmentRef& segment) const;
   bool is_at_ceiling(const storage::SegmentRef& segment) const;
 

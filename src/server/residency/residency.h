@@ -85,6 +85,7 @@ class Residency {
                                             const PlacementView& placement,
                                             ResidencyCounts& counts) const;
   void publish_counts(const ResidencyCounts& counts);
+  void forget_unlisted_failures(std::span<const NamespaceSegments> namespaces);
   bool is_far_over_capacity();
   bool evict(const EvictionLedger::Entry& entry);
   void queue_foreign(std::span<const NamespaceSegments> namespaces, const PlacementView& placement,
