@@ -61,8 +61,9 @@ class ObjectStore {
   virtual ~ObjectStore() = default;
 
   // Writes the whole object and returns its version: an opaque text, compared only as a whole,
-  // which means nothing to another store. After a failure the store holds what it held before.
-  // IfMatch on a missing key is NotFound.
+  // which means nothing to another store. IfMatch on a missing key is NotFound. A put that is
+  // refused for its condition has changed nothing. One that fails with Other may have landed all
+  // the same, and on S3 may still land later: an answer can be lost, a request can be held up.
   virtual Result<std::string> put(std::string_view key, std::string_view bytes,
                                   const PutCondition& condition) = 0;
 

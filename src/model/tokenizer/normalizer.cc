@@ -119,4 +119,9 @@ Result<std::string> Normalizer::apply(std::string_view text) const {
   return normalized;
 }
 
+bool Normalizer::drops_start_of(std::string_view text) const {
+  // With a letter behind it, or it would also be the last character.
+  return apply(std::string(first_character(text)) + "x").value_or("") == apply("x").value_or("");
+}
+
 }  // namespace korvel::model

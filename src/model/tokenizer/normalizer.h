@@ -20,6 +20,8 @@ class Normalizer {
   explicit Normalizer(const Definition& definition) { add(definition); }
 
   Result<std::string> apply(std::string_view text) const;
+  // Whether the first character of `text` is one that leaves no trace.
+  bool drops_start_of(std::string_view text) const;
 
  private:
   void add(const Definition& definition);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/result.h"
-#include "model/tokenizer/characters.h"
+#include "base/utf8.h"
 
 namespace korvel::model {
 namespace {
@@ -76,8 +76,7 @@ Status Tokenizer::tokenize(std::string_view text, size_t enough, std::vector<Tok
     if (ids.size() >= enough) return {};
     KORVEL_TRY(normalized, normalizer_.apply(raw.text));
     // What is left of a text whose first character was removed no longer stands at its start.
-    const bool is_first =
-        raw.is_first && normalizer_.apply(first_character(raw.text)).value_or("") != "";
+    const bool is_first = raw.is_first && !normalizer_.drops_start_of(raw.text);
     return normalized_tokens_.extract({normalized, is_first}, ids, [&](Piece piece) {
       return tokenize_words(piece, enough, ids);
     });

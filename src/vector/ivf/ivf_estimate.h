@@ -43,7 +43,7 @@ inline ScoreEstimate to_score_space(VectorMetric metric, const ScoreEstimate& in
   const double distance = std::sqrt(at_least(0, squares - 2 * estimate));
   const double nearest = std::sqrt(at_least(0, squares - 2 * (estimate + bound)));
   const double farthest = std::sqrt(at_least(0, squares - 2 * (estimate - bound)));
-  // The first one stays when a difference of infinities is no number.
+  // Subtracting infinities gives NaN; the first operand is kept then.
   return {-distance, std::max(distance - nearest, farthest - distance)};
 }
 

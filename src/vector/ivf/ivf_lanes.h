@@ -10,7 +10,7 @@
 
 namespace korvel::vector {
 
-// How far a 32-bit operation may be off, in proportion to its result.
+// The unit roundoff: the largest relative error of one 32-bit float operation.
 constexpr float ROUNDING = 0x1p-24F;
 
 namespace baseline {

@@ -13,24 +13,26 @@
 namespace korvel::vector {
 namespace {
 
-// More than all operations together that make a rank of a sum.
+// Bounds the relative rounding error of turning a sum into a rank, which takes fewer than 16 float
+// operations.
 constexpr float RANK_ROUNDING = 16 * ROUNDING;
 
-// Above what the smallest numbers lose by it, below what makes a difference.
+// Added to every error bound: it covers what underflow to subnormal numbers loses, which no
+// relative bound does, and is too small to widen the bound of an ordinary rank.
 constexpr float LEAST_UNCERTAINTY = 1e-36F;
 
-// Arrays end with a whole vector of any processor.
+// Arrays are padded to a multiple of this, so that the widest SIMD loop needs no remainder step.
 constexpr size_t PADDING = RabitqCodes::BLOCK;
 
 constexpr size_t padded(size_t count) { return (count + PADDING - 1) / PADDING * PADDING; }
 
-// A query and a centroid.
+// What the ranks within one leaf need of the query and that leaf's centroid.
 struct LeafTerms {
   double query_dot_centroid;
   float residual_square;
   float residual_total;  // of the sizes of its components
 
-  // Squares of small components count as nothing.
+  // The squares of tiny components underflow to 0; the constant keeps this an upper bound.
   double residual_norm() const { return std::sqrt(double{residual_square} + 1e-30); }
 };
 
@@ -84,7 +86,7 @@ struct OpenChoice {
     if (missing == 0) return;
     const float reached = reached_by_missing();
     OpenChoice left{.ranks = {}, .candidates = {}, .missing = missing, .error = error};
-    // What fills up the ranks lies below any limit.
+    // The padding of `ranks` is -infinity and must stay below the limit.
     const float limit = std::max(reached - APART * error, std::numeric_limits<float>::lowest());
     std::vector<uint32_t> found(ranks.size());
     found.resize(KORVEL_SIMD_CALL(find_at_least(ranks.data(), ranks.size(), limit, found.data())));
@@ -154,7 +156,7 @@ class Search {
   }
 
   std::optional<std::vector<Contender>> run(uint64_t head, uint64_t window) {
-    // Nothing has a direction in common with a query that has none.
+    // A zero query has no direction, so its cosines can't be ranked by bounds.
     if (model_.metric == VectorMetric::Cosine && query_norm_ == 0) return std::nullopt;
     std::vector<uint32_t> chosen;
     if (head < starts_.back()) {
@@ -181,7 +183,7 @@ class Search {
   RankTerms terms_for(const LeafTerms& leaf) const {
     const double residual_norm = leaf.residual_norm();
     const double products = query_norm_ * (query_norm_ + residual_norm);
-    // The slope of a code whose factors are tiny has few digits.
+    // Where a code's factors are subnormal, their quotient keeps only a few significant bits.
     const double slope_lost = residual_norm * 0x1p-148;
     return {.metric = model_.metric,
             .query_dot_centroid = static_cast<float>(leaf.query_dot_centroid),

@@ -26,7 +26,7 @@ void RabitqScan::set_query(std::span<const float> values) {
     error_ = std::numeric_limits<float>::infinity();
     return;
   }
-  // Much smaller values have no inverse, and are all lost.
+  // The inverse of a much smaller step would overflow; values that small all count as error.
   const bool has_steps = largest > 1e-30F;
   step_ = has_steps ? largest / STEPS_MAX : 0;
   steps_.resize(values.size());
@@ -37,7 +37,7 @@ void RabitqScan::set_query(std::span<const float> values) {
   // hold no negative numbers, being too large by 2¹⁵ for each group of four.
   bias_ = static_cast<uint32_t>(values.size() / 4) << 16;
   for (const int16_t count : steps_) bias_ += static_cast<uint32_t>(int32_t{count});
-  // What roundings cost comes to less than this share of each value.
+  // The rounding error of all this is less than this share of each value's size.
   error_ = 1.001F * (lost + 4 * ROUNDING * total);
 }
 

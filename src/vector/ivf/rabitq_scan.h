@@ -16,7 +16,7 @@ namespace korvel::vector {
 
 class RabitqScan {
  public:
-  // The values are filled up with zeros to the whole words of a code.
+  // The values are padded with zeros to a whole number of 64-bit code words.
   void set_query(std::span<const float> values);
 
   // A sum for each code, also for those that fill up the last block.

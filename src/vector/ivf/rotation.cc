@@ -32,7 +32,7 @@ Rotation::Rotation(uint32_t dim, uint64_t seed) : dim_(dim) {
   const size_t blocks = (size_t{dim} + BLOCK_ROWS - 1) / BLOCK_ROWS;
   blocks_.resize(blocks * BLOCK_ROWS * dim);
   fill_with_normal_samples(seed);
-  // Once leaves the rows orthogonal only as far as 32-bit values allow for random ones.
+  // One pass of Gram-Schmidt in 32-bit floats leaves random rows only roughly orthogonal.
   orthonormalise();
   orthonormalise();
 }

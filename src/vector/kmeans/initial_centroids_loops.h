@@ -11,11 +11,12 @@ size_t list_nearer(const int8_t* codes, const CodedPoint* points, size_t begin, 
     int32_t product = 0;
     for (size_t j = 0; j < dim; ++j) product += static_cast<int16_t>(code[j]) * centre_codes[j];
     const double squares = points[i].squares + centre.squares;
-    // The last term covers a dozen roundings of numbers that are at most `squares`.
+    // The last term bounds the rounding error of this expression: a dozen operations on numbers no
+    // larger than `squares`.
     const double squared_distance =
         squares - 2 * points[i].scale * centre.scale * product - squares * 1e-14;
     const double reach = points[i].reach + centre.error;
-    // Written so that what is not a number is listed.
+    // The comparison is negated so that a NaN is listed too.
     nearer[listed] = static_cast<uint32_t>(i);
     listed += !(squared_distance >= reach * reach);
   }

@@ -125,7 +125,7 @@ uint32_t NearestCentroid::settle(std::span<const float> point, std::span<const f
   const double reach = norm + longest_;
   const double error = 1.001 * roundings / (1 - roundings) * sizes +
                        reach * reach * static_cast<double>(dim_ + 4) * 0x1p-53 +
-                       // what the smallest numbers lose, should they even be taken for 0
+                       // Bounds the loss to underflow, also when subnormals are flushed to 0.
                        static_cast<double>(dim_ + 4) * 0x1p-125;
 
   const double highest = KORVEL_SIMD_CALL(highest_of(ranks.data(), ranks.size()));

@@ -55,7 +55,8 @@ void sum_rows(const float* rows, size_t dim, size_t count, double* const (&to)[S
   for (; row + Lanes::DOUBLES <= count; row += Lanes::DOUBLES) sum_at.template operator()<1>(row);
   if (row == count) return;
   if (count >= Lanes::DOUBLES) {
-    // Some rows are worked out twice.
+    // The last group overlaps the one before it, so some rows are summed twice, with the same
+    // result.
     sum_at.template operator()<1>(count - Lanes::DOUBLES);
     return;
   }

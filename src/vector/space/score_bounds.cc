@@ -14,7 +14,7 @@ namespace korvel::vector {
 
 namespace {
 
-// Between which a score lies, or a number that ranks as the score does.
+// A lower and an upper bound of a score, or of a number that orders vectors as the score does.
 struct Bounds {
   float low;
   float high;
@@ -67,7 +67,7 @@ class Bounder {
     if (metric_ != VectorMetric::Cosine && metric_ != VectorMetric::Dot) {
       KORVEL_SIMD_CALL(
           add_up_distances(query_.data(), rows.data(), query_.size(), count, sums.data()));
-      // All terms have one sign, so this is the error in proportion.
+      // All terms have one sign, so the error is relative to the sum itself.
       KORVEL_SIMD_CALL(
           bound_distances(sums.data(), count, static_cast<float>(1.1 * error_), bounds.data()));
       return;

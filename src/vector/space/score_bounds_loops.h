@@ -68,7 +68,7 @@ void bound_cosines(const float* dots, const float* squares, size_t count, float 
 
 // Of negated squared distances that are off by at most `error` in proportion.
 void bound_distances(const float* distances, size_t count, float error, Bounds* bounds) {
-  // More than all components lose where numbers have few digits, or are taken for 0.
+  // Bounds what all components together lose to underflow, also when subnormals are flushed to 0.
   constexpr float SMALLEST = 1e-32F;
   for (size_t i = 0; i < count; ++i) {
     const bool is_known = distances[i] <= 1e37F;
