@@ -1,6 +1,7 @@
 #include "objstore/http_client.h"
 
 #include <algorithm>
+#include <charconv>
 #include <exception>
 #include <utility>
 
@@ -140,8 +141,9 @@ struct HttpClient::Session {
   CURL* easy = curl_easy_init();
   CURLM* multi = curl_multi_init();
   char error_text[CURL_ERROR_SIZE] = "";
+  const Connections connections;
 
-  Session() = default;
+  explicit Session(Connections use) : connections(use) {}
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
   ~Session() {
@@ -173,8 +175,10 @@ void HttpClient::Session::prepare(const HttpRequest& request, const HttpLimits& 
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
   set(CURLOPT_NOSIGNAL, 1L);
-  set(CURLOPT_FRESH_CONNECT, 1L);
-  set(CURLOPT_FORBID_REUSE, 1L);
+  if (connections == Connections::OnePerRequest) {
+    set(CURLOPT_FRESH_CONNECT, 1L);
+    set(CURLOPT_FORBID_REUSE, 1L);
+  }
   set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limits.connect.count()));
   set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
   set(CURLOPT_BUFFERSIZE, RECEIVE_BUFFER_BYTES);
@@ -260,13 +264,22 @@ const std::string* HttpResponse::header(std::string_view name) const {
   return found == headers.end() ? nullptr : &found->value;
 }
 
-std::expected<std::unique_ptr<HttpClient>, std::string> HttpClient::create(HttpLimits limits) {
-  static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
-  if (started != CURLE_OK) return std::unexpected(curl_easy_strerror(started));
-  return std::unique_ptr<HttpClient>(new HttpClient(limits));
+uint64_t HttpResponse::content_length() const {
+  uint64_t length = 0;
+  if (const std::string* text = header("content-length"))
+    std::from_chars(text->data(), text->data() + text->size(), length);
+  return length;
 }
 
-HttpClient::HttpClient(HttpLimits limits) : limits_(limits) {}
+std::expected<std::unique_ptr<HttpClient>, std::string> HttpClient::create(
+    HttpLimits limits, Connections connections) {
+  static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+  if (started != CURLE_OK) return std::unexpected(curl_easy_strerror(started));
+  return std::unique_ptr<HttpClient>(new HttpClient(limits, connections));
+}
+
+HttpClient::HttpClient(HttpLimits limits, Connections connections)
+    : limits_(limits), connections_(connections) {}
 HttpClient::~HttpClient() = default;
 
 std::unique_ptr<HttpClient::Session> HttpClient::take_session() {
@@ -278,7 +291,7 @@ std::unique_ptr<HttpClient::Session> HttpClient::take_session() {
       return session;
     }
   }
-  return std::make_unique<Session>();
+  return std::make_unique<Session>(connections_);
 }
 
 void HttpClient::keep_session(std::unique_ptr<Session> session) {

@@ -1,4 +1,4 @@
-// HTTP requests for the S3 store: one request, one connection, one answer held in memory.
+// HTTP requests to an S3 service: one request, one answer held in memory.
 //
 // Threads: any number may call one client at once; each call blocks its thread until the answer is
 // complete.
@@ -35,6 +35,8 @@ struct HttpResponse {
   bool is_success() const { return status >= 200 && status < 300; }
   // The value of the first header of this name, which is given in lower case; nullptr without one.
   const std::string* header(std::string_view name) const;
+  // As its header says; 0 without a readable one.
+  uint64_t content_length() const;
 };
 
 // No answer came, or only a part of one.
@@ -56,8 +58,16 @@ struct HttpLimits {
 
 class HttpClient {
  public:
+  enum class Connections : uint8_t {
+    OnePerRequest,
+    // For many small requests that do no harm when repeated: one that finds its connection closed
+    // is sent again without a word.
+    Kept,
+  };
+
   // The error is the library's text.
-  static std::expected<std::unique_ptr<HttpClient>, std::string> create(HttpLimits limits);
+  static std::expected<std::unique_ptr<HttpClient>, std::string> create(
+      HttpLimits limits, Connections connections = Connections::OnePerRequest);
   ~HttpClient();
   HttpClient(const HttpClient&) = delete;
   HttpClient& operator=(const HttpClient&) = delete;
@@ -66,15 +76,16 @@ class HttpClient {
   std::expected<HttpResponse, HttpFailure> send(const HttpRequest& request);
 
  private:
-  // What a request needs of the library. Kept from one request to the next, though connections are
-  // not: setting up TLS anew each time costs more than most requests.
+  // What a request needs of the library. Kept from one request to the next, also where connections
+  // are not: setting up TLS anew each time costs more than most requests.
   struct Session;
 
-  explicit HttpClient(HttpLimits limits);
+  HttpClient(HttpLimits limits, Connections connections);
   std::unique_ptr<Session> take_session();
   void keep_session(std::unique_ptr<Session> session);
 
   const HttpLimits limits_;
+  const Connections connections_;
   std::mutex sessions_mutex_;
   std::vector<std::unique_ptr<Session>> idle_sessions_;  // guarded by sessions_mutex_
 };

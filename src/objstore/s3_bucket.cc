@@ -133,6 +133,10 @@ std::string decode_listed_key(std::string key) {
 
 }  // namespace
 
+HttpHeader range_header(uint64_t offset, uint64_t length) {
+  return {"range", fmt::format("bytes={}-{}", offset, offset + length - 1)};
+}
+
 std::expected<S3Bucket, std::string> S3Bucket::create(const S3Config& config) {
   const auto endpoint = parse_endpoint(config.endpoint);
   if (!endpoint) return std::unexpected("the endpoint is not a plain http or https URL");
@@ -140,8 +144,9 @@ std::expected<S3Bucket, std::string> S3Bucket::create(const S3Config& config) {
   S3Bucket bucket;
   bucket.host_ = endpoint->host;
   bucket.base_path_ = endpoint->path;
+  bucket.name_ = capability::percent_encode(config.bucket);
   if (config.path_style) {
-    bucket.base_path_ += '/' + capability::percent_encode(config.bucket);
+    bucket.base_path_ += '/' + bucket.name_;
   } else {
     if (!consists_of(config.bucket, ".-_"))
       return std::unexpected("the bucket's name can't be part of a host name");
@@ -188,13 +193,15 @@ S3Result<HttpResponse> S3Bucket::send(HttpClient& http, S3Request& request) cons
 }
 
 S3Result<S3Bucket::ListPage> S3Bucket::list_page(HttpClient& http, std::string_view prefix,
-                                                 const std::optional<std::string>& from) const {
+                                                 const std::optional<std::string>& from,
+                                                 std::string_view delimiter) const {
   // Encoded keys, as XML can't hold every character.
   S3Request request{
       .method = "GET",
       .key = "",
       .query = {{"list-type", "2"}, {"encoding-type", "url"}, {"prefix", std::string(prefix)}}};
   if (from) request.query.push_back({"continuation-token", *from});
+  if (!delimiter.empty()) request.query.push_back({"delimiter", std::string(delimiter)});
   KORVEL_TRY(response, send(http, request));
 
   ListPage page;
@@ -232,6 +239,17 @@ S3Result<S3Bucket::ListPage> S3Bucket::list_page(HttpClient& http, std::string_v
     return std::unexpected(unusable_listing("the listing is cut off without a way to go on"));
   }
   return page;
+}
+
+S3Result<void> S3Bucket::copy(HttpClient& http, std::string_view from, std::string_view to) const {
+  const HttpHeader source{"x-amz-copy-source", fmt::format("/{}/{}", name_, encode_key(from))};
+  KORVEL_TRY(response, send(http, {.method = "PUT", .key = to, .headers = {source}}));
+  // The status is sent before the copy is made; only the body tells how that went.
+  for (XmlReader xml(response.body); xml.next();)
+    if (xml.at_end_of("", "CopyObjectResult")) return {};
+  S3Failure failure = failure_of(response);
+  failure.message += " but did not copy";
+  return std::unexpected(std::move(failure));
 }
 
 }  // namespace korvel::objstore

@@ -48,6 +48,9 @@ struct S3Failure {
 template <typename T>
 using S3Result = std::expected<T, S3Failure>;
 
+// Asks for `length` bytes, at least one. A service may answer 200 with the whole object instead.
+HttpHeader range_header(uint64_t offset, uint64_t length);
+
 class S3Bucket {
  public:
   // Uses everything of `config` but its root. The error says what is wrong with it.
@@ -64,8 +67,13 @@ class S3Bucket {
     std::optional<std::string> next;  // continues the listing; none on the last page
   };
   // One page of the keys that begin with `prefix`, at any depth; `from` is the last page's `next`.
+  // With a `delimiter`, keys that have it behind the prefix are left out.
   S3Result<ListPage> list_page(HttpClient& http, std::string_view prefix,
-                               const std::optional<std::string>& from) const;
+                               const std::optional<std::string>& from,
+                               std::string_view delimiter = {}) const;
+
+  // One attempt to copy an object within the bucket.
+  S3Result<void> copy(HttpClient& http, std::string_view from, std::string_view to) const;
 
  private:
   S3Bucket() = default;
@@ -74,6 +82,7 @@ class S3Bucket {
   std::string origin_;     // "https://host:port"
   std::string host_;       // as the Host header names it
   std::string base_path_;  // in front of "/key", encoded; the bucket is its end in path style
+  std::string name_;       // of the bucket, encoded
   S3Credentials credentials_;
 };
 

@@ -1,7 +1,6 @@
 #include "objstore/s3_store.h"
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 #include <optional>
 #include <random>
@@ -220,10 +219,7 @@ S3Result<uint64_t> S3Store::size_of(std::string_view key) const {
   const std::string object = full_key(key);
   KORVEL_TRY(response,
              with_retries([&] { return bucket_.send(*http_, {.method = "HEAD", .key = object}); }));
-  uint64_t size = 0;
-  if (const std::string* length = response.header("content-length"))
-    std::from_chars(length->data(), length->data() + length->size(), size);
-  return size;
+  return response.content_length();
 }
 
 Refusal S3Store::out_of_bounds(std::string_view key, uint64_t offset, uint64_t len) const {
@@ -243,7 +239,7 @@ Result<std::string> S3Store::get_range(std::string_view key, uint64_t offset, ui
         ObjectStoreError::RangeOutOfBounds{std::string(key), offset, len, *size});
   }
 
-  const HttpHeader range{"range", fmt::format("bytes={}-{}", offset, offset + len - 1)};
+  const HttpHeader range = range_header(offset, len);
   auto response = with_retries([&] { return read(key, {range}); });
   if (!response) {
     if (response.error().kind == S3Failure::Kind::RangeNotSatisfiable)

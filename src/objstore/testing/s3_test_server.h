@@ -1,5 +1,6 @@
 // A small S3 service for tests, on a free port of the loopback interface: one bucket in memory. It
-// checks signatures, honours conditions and ranges, pages its listings, and fails on request.
+// checks signatures, honours conditions and ranges, copies, pages its listings, keeps connections
+// open, and fails on request.
 #pragma once
 
 #include <cctype>
@@ -9,6 +10,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -41,8 +43,9 @@ class S3TestServer {
     Silence,      // no answer, and the connection stays open
     HalfABody,    // half of the answer's body, then silence
     NoETag,
-    WebPage,   // 200 with HTML
-    NoRanges,  // 200 with the whole object where a range was asked for
+    WebPage,    // 200 with HTML
+    NoRanges,   // 200 with the whole object where a range was asked for
+    LateError,  // 200 with an error as its body, not carried out
   };
 
   S3TestServer() {
@@ -56,12 +59,18 @@ class S3TestServer {
                       ::getsockname(listener_, any, &length) == 0,
                   "a port to listen on");
     port_ = ntohs(address.sin_port);
-    for (int i = 0; i < THREADS; ++i) threads_.emplace_back([this] { serve(); });
+    const std::lock_guard lock(mutex_);
+    add_thread();
   }
   S3TestServer(const S3TestServer&) = delete;
   S3TestServer& operator=(const S3TestServer&) = delete;
   ~S3TestServer() {
-    ::shutdown(listener_, SHUT_RDWR);
+    {
+      const std::lock_guard lock(mutex_);
+      is_stopping_ = true;
+      ::shutdown(listener_, SHUT_RDWR);
+      for (const int connection : connections_) ::shutdown(connection, SHUT_RDWR);
+    }
     for (std::thread& thread : threads_) thread.join();
     ::close(listener_);
   }
@@ -88,8 +97,12 @@ class S3TestServer {
     return std::exchange(requests_, {});
   }
 
+  uint64_t connections_accepted() {
+    const std::lock_guard lock(mutex_);
+    return connections_accepted_;
+  }
+
  private:
-  static constexpr int THREADS = 8;
   static constexpr size_t PAGE_KEYS = 3;
   static constexpr std::string_view TOKEN_END = "+/=";
 
@@ -120,11 +133,28 @@ class S3TestServer {
             ""};
   }
 
+  // The mutex is held.
+  void add_thread() {
+    ++idle_threads_;
+    threads_.emplace_back([this] { serve(); });
+  }
+
+  // A connection keeps its thread, so one more is always waiting for the next.
   void serve() {
-    for (;;) {
-      const int connection = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
-      if (connection < 0) return;
-      if (const auto request = receive(connection)) answer(connection, *request);
+    for (int connection;
+         (connection = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;) {
+      std::unique_lock lock(mutex_);
+      if (!is_stopping_) {
+        connections_.insert(connection);
+        ++connections_accepted_;
+        if (--idle_threads_ == 0) add_thread();
+        lock.unlock();
+        while (const auto request = receive(connection))
+          if (!answer(connection, *request)) break;
+        lock.lock();
+        connections_.erase(connection);
+        ++idle_threads_;
+      }
       ::close(connection);
     }
   }
@@ -170,7 +200,8 @@ class S3TestServer {
     return value;
   }
 
-  void answer(int connection, const Request& request) {
+  // False when the connection is to be closed.
+  bool answer(int connection, const Request& request) {
     Fault fault = Fault::None;
     {
       const std::lock_guard lock(mutex_);
@@ -180,7 +211,10 @@ class S3TestServer {
         faults_.pop_front();
       }
     }
-    if (fault == Fault::Silence) return wait_for_the_end(connection);
+    if (fault == Fault::Silence) {
+      wait_for_the_end(connection);
+      return false;
+    }
     Answer answer;
     if (!is_signed(request)) {
       answer = error(403, "SignatureDoesNotMatch");
@@ -190,25 +224,27 @@ class S3TestServer {
       answer = error(409, "ConditionalRequestConflict");
     } else if (fault == Fault::WebPage) {
       answer = {200, "<html><body>Welcome</body></html>", ""};
+    } else if (fault == Fault::LateError) {
+      answer = error(200, "InternalError");
     } else {
       answer = carry_out(request, fault);
     }
-    if (fault == Fault::LostAnswer) return;
+    if (fault == Fault::LostAnswer) return false;
 
     const bool has_body = request.method != "HEAD";
     if (has_body || answer.status != 200)
       answer.headers += fmt::format("Content-Length: {}\r\n", answer.body.size());
-    std::string text = fmt::format("HTTP/1.1 {} Told\r\nConnection: close\r\n{}\r\n", answer.status,
-                                   answer.headers);
+    std::string text = fmt::format("HTTP/1.1 {} Told\r\n{}\r\n", answer.status, answer.headers);
     if (has_body)
       text += answer.body.substr(0, answer.body.size() / (fault == Fault::HalfABody ? 2 : 1));
     for (size_t sent = 0; sent < text.size();) {
       const ssize_t count =
           ::send(connection, text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
-      if (count <= 0) return;
+      if (count <= 0) return false;
       sent += static_cast<size_t>(count);
     }
     if (fault == Fault::HalfABody) wait_for_the_end(connection);
+    return fault != Fault::HalfABody;
   }
 
   // Until the client gives up.
@@ -231,7 +267,8 @@ class S3TestServer {
     std::string names = authorization.substr(first, authorization.find(',', first) - first) + ';';
     for (size_t at = 0, end; (end = names.find(';', at)) != names.npos; at = end + 1)
       headers.push_back({names.substr(at, end - at), request.header(names.substr(at, end - at))});
-    for (const char* needed : {"host", "x-amz-date", "if-match", "if-none-match", "range"})
+    for (const char* needed :
+         {"host", "x-amz-date", "if-match", "if-none-match", "range", "x-amz-copy-source"})
       if (request.headers.contains(needed) &&
           (';' + names).find(fmt::format(";{};", needed)) == names.npos)
         return false;
@@ -255,6 +292,10 @@ class S3TestServer {
     const auto found = objects_.find(key);
     const bool exists = found != objects_.end();
 
+    if (const std::string source = request.header("x-amz-copy-source"); !source.empty()) {
+      if (!source.starts_with(bucket + '/')) return error(404, "NoSuchBucket");
+      return copy(capability::percent_decode(source.substr(bucket.size() + 1)), key);
+    }
     if (request.method == "PUT") {
       const std::string version = request.header("if-match");
       if (!version.empty() && !exists) return error(404, "NoSuchKey");
@@ -282,6 +323,16 @@ class S3TestServer {
     return {206, bytes.substr(first, last - first + 1), etag_line(etag, fault)};
   }
 
+  Answer copy(const std::string& from, const std::string& to) {
+    const auto source = objects_.find(from);
+    if (source == objects_.end()) return error(404, "NoSuchKey");
+    objects_[to] = source->second;
+    return {
+        200,
+        fmt::format("<CopyObjectResult><ETag>{}</ETag></CopyObjectResult>", source->second.etag),
+        ""};
+  }
+
   static std::string etag_line(const std::string& etag, Fault fault) {
     return fault == Fault::NoETag ? "" : fmt::format("ETag: \"{}\"\r\n", etag);
   }
@@ -294,6 +345,7 @@ class S3TestServer {
       return capability::percent_decode(query.substr(value, query.find('&', value) - value));
     };
     const std::string prefix = parameter("prefix");
+    const std::string delimiter = parameter("delimiter");
     // A token holds the last key of the page before.
     const std::string token = parameter("continuation-token");
     const std::string behind = base::parse_hex(token.substr(0, token.find(TOKEN_END))).value_or("");
@@ -305,6 +357,15 @@ class S3TestServer {
       is_truncated = count++ == PAGE_KEYS;
       if (is_truncated) break;
       last = at->first;
+      if (const size_t cut = last.find(delimiter, prefix.size());
+          !delimiter.empty() && cut != last.npos) {
+        const std::string folder = last.substr(0, cut + delimiter.size());
+        while (std::next(at) != objects_.end() && std::next(at)->first.starts_with(folder)) ++at;
+        last = at->first;
+        contents +=
+            fmt::format("<CommonPrefixes><Prefix>{}</Prefix></CommonPrefixes>", encode_key(folder));
+        continue;
+      }
       std::string key = encode_key(at->first);
       for (size_t space; (space = key.find("%20")) != key.npos;) key.replace(space, 3, "+");
       contents +=
@@ -330,6 +391,10 @@ class S3TestServer {
   std::map<std::string, Object> objects_;  // guarded by mutex_, like what follows
   std::deque<Fault> faults_;
   std::vector<std::string> requests_;
+  std::set<int> connections_;
+  uint64_t connections_accepted_ = 0;
+  size_t idle_threads_ = 0;
+  bool is_stopping_ = false;  // no thread is added from then on
   std::vector<std::thread> threads_;
 };
 
