@@ -20,6 +20,11 @@ namespace compaction {
 
 namespace {
 
+// Level 0 has fallen behind with more than this many times the tables that trigger a compaction.
+constexpr size_t LEVEL0_BEHIND_FACTOR = 4;
+// Tables that overlap are open together, each with its files mapped.
+constexpr size_t LEVEL0_INPUTS_MAX = 4096;
+
 // A level that holds more than it should.
 struct Candidate {
   double score;
@@ -47,21 +52,26 @@ struct Choice {
 };
 
 // Takes the job; true when there is one.
-bool take(std::expected<CompactionJob, CompactionJob::Refusal> reserved, Choice& choice) {
-  if (reserved) {
-    choice.job.emplace(std::move(*reserved));
-    return true;
-  }
-  choice.was_blocked |= reserved.error() == CompactionJob::Refusal::Busy;
-  return false;
+bool take(std::optional<CompactionJob> reserved, Choice& choice) {
+  if (reserved) choice.job.emplace(std::move(*reserved));
+  choice.was_blocked |= !reserved;
+  return reserved.has_value();
 }
 
-// The oldest tables of level 0, as many as trigger a compaction.
+// The oldest tables of level 0, as many as trigger a compaction. A job rewrites most of level 1
+// however few it takes, so once level 0 has fallen far behind it takes up to that level's size.
 bool choose_from_level0(ColumnFamily& family, Choice& choice) {
   TableList tables = family.own_tables(0);
   std::ranges::reverse(tables);
   const size_t trigger = std::max<uint32_t>(family.config().l0_compaction_trigger, 1);
-  if (tables.size() > trigger) tables.resize(trigger);
+  const uint64_t bytes_max =
+      tables.size() > LEVEL0_BEHIND_FACTOR * trigger ? family.level_target(1) : 0;
+  size_t count = 0;
+  for (uint64_t bytes = 0; count < tables.size(); ++count) {
+    bytes += tables[count]->meta().size_bytes();
+    if (count >= trigger && (bytes > bytes_max || count >= LEVEL0_INPUTS_MAX)) break;
+  }
+  tables.resize(count);
   return !tables.empty() && take(CompactionJob::reserve(family, 0, 1, std::move(tables)), choice);
 }
 
@@ -115,9 +125,13 @@ Status drop_old_tables(DbCore& db, ColumnFamily& family) {
 // The caller holds the whole key range.
 Status compact_level_into(DbCore& db, ColumnFamily& family, uint32_t source, uint32_t target) {
   KORVEL_TRY_VOID(db.shared->latch->check());
-  auto job =
-      CompactionJob::explicit_job(family, source, target, family.pick_inputs(source, target));
-  KORVEL_TRY_VOID(job.run(db));
+  TableList inputs = family.own_tables(source);
+  if (source != target) {
+    inputs = CompactionJob::with_overlapping(family, target, std::move(inputs));
+  } else if (target != 0) {
+    inputs = family.state()->level(target);  // new tables must not span a foreign one
+  }
+  KORVEL_TRY_VOID(CompactionJob::explicit_job(family, target, std::move(inputs)).run(db));
   ++family.compaction().completed;
   return {};
 }
@@ -158,9 +172,7 @@ Result<Outcome> run_pending_compactions(DbCore& db, const std::shared_ptr<Column
 }
 
 Status compact_column_family(DbCore& db, const std::shared_ptr<ColumnFamily>& family) {
-  if (db.options.read_only) return std::unexpected(DbError::read_only("database is read-only"));
-  const auto open = db.stay_open();
-  if (!open) return std::unexpected(DbError::read_only("database is closed"));
+  KORVEL_TRY(open, db.begin_change());
   KORVEL_TRY_VOID(run_pending_compactions(db, family));
   if (family->config().compaction_style == CompactionStyle::Fifo) return {};
   const Status merged = compact_all_levels(db, *family);

@@ -13,7 +13,7 @@
 #include "peladb/db_internal.h"
 #include "peladb/family/older_versions.h"
 #include "peladb/table/level_iterator.h"
-#include "peladb/table/table_iterator.h"
+#include "peladb/table/sorted_run.h"
 
 namespace peladb {
 
@@ -72,26 +72,34 @@ class KeyChange {
   uint64_t key_prefix_ = 0;
 };
 
-// Tables of level 0 are a source each, those of a deeper level one together. What is read once, and
-// then replaced, stays out of the block cache.
-Result<MergedIterator> open_inputs(const TableList& inputs,
-                                   const std::shared_ptr<const Comparator>& comparator) {
+MergedIterator merge_runs(const std::vector<SortedRun>& runs,
+                          const std::shared_ptr<const Comparator>& comparator) {
   MergedIterator::Sources sources;
-  const std::span<const TableRef> tables(inputs);
-  for (size_t i = 0; i < tables.size();) {
-    const uint32_t level = tables[i]->meta().level;
-    if (level == 0) {
-      KORVEL_TRY(reader, tables[i]->reader());
-      sources.push_back(std::make_unique<TableIter>(std::move(reader), CacheUse::Bypass));
-      ++i;
-      continue;
-    }
-    const size_t first = i;
-    while (i < tables.size() && tables[i]->meta().level == level) ++i;
-    sources.push_back(std::make_unique<LevelIterator>(tables.subspan(first, i - first), *comparator,
-                                                      CacheUse::Bypass));
+  for (const SortedRun& run : runs) {
+    sources.push_back(std::make_unique<LevelIterator>(run.tables(), *comparator, CacheUse::Bypass));
   }
   return MergedIterator(comparator, std::move(sources));
+}
+
+// Whether another table of `runs` has an entry within the keys of this one.
+Result<bool> is_touched(const TableRef& table, const std::vector<SortedRun>& runs,
+                        const KeyOrder& order) {
+  const TableMeta& meta = table->meta();
+  for (const SortedRun& run : runs) {
+    for (const TableRef& other : run.tables_from(meta.smallest)) {
+      if (order.less(meta.largest, other->meta().smallest)) break;
+      if (other == table) continue;
+      KORVEL_TRY(touches, other->holds_entry_in(meta.smallest, meta.largest, Table::End::Included));
+      if (touches) return true;
+    }
+  }
+  return false;
+}
+
+bool contains_all(const TableList& tables, const TableList& wanted) {
+  const std::set<uint64_t> ids = table_ids(tables);
+  return std::ranges::all_of(wanted,
+                             [&](const TableRef& table) { return ids.contains(table->id()); });
 }
 
 // When the newest entries of the inputs were written as a table.
@@ -108,74 +116,102 @@ std::optional<uint64_t> newest_creation(const TableList& inputs) {
 
 }  // namespace
 
-std::expected<CompactionJob, CompactionJob::Refusal> CompactionJob::reserve(ColumnFamily& family,
-                                                                            uint32_t source,
-                                                                            uint32_t target,
-                                                                            TableList tables) {
+TableList CompactionJob::with_overlapping(const ColumnFamily& family, uint32_t target,
+                                          TableList tables) {
+  if (tables.empty()) return tables;
   const auto [low, high] = table_key_span(tables, *family.comparator());
-  CompactionJob job(family, source, target, tables);
-  if (family.collect_overlapping(target, low, high, job.inputs_)) {
-    return std::unexpected(Refusal::Foreign);
-  }
+  family.collect_overlapping(target, low, high, tables);
+  return tables;
+}
+
+std::optional<CompactionJob> CompactionJob::reserve(ColumnFamily& family, uint32_t source,
+                                                    uint32_t target, TableList tables) {
+  CompactionJob job(family, target, with_overlapping(family, target, tables));
   auto [start, end] = table_key_span(job.inputs_, *family.comparator());
   job.range_ = family.range_lock().try_lock({std::move(start), std::move(end)});
-  if (!job.range_) return std::unexpected(Refusal::Busy);
-
   // Between the choice and the lock another job may have replaced some of them.
-  const TableList present = family.own_tables(source);
-  const bool unchanged = std::ranges::all_of(tables, [&](const TableRef& table) {
-    return std::ranges::find(present, table) != present.end();
-  });
-  if (!unchanged || family.collect_overlapping(target, low, high, tables) ||
-      tables != job.inputs_) {
-    return std::unexpected(Refusal::Busy);
+  if (!job.range_ || !contains_all(family.own_tables(source), tables) ||
+      with_overlapping(family, target, std::move(tables)) != job.inputs_) {
+    return std::nullopt;
   }
   return job;
 }
 
-CompactionJob CompactionJob::explicit_job(ColumnFamily& family, uint32_t source, uint32_t target,
-                                          TableList inputs) {
-  CompactionJob job(family, source, target, std::move(inputs));
+CompactionJob CompactionJob::explicit_job(ColumnFamily& family, uint32_t target, TableList inputs) {
+  CompactionJob job(family, target, std::move(inputs));
   job.ends_with_database_ = true;
   return job;
 }
 
-Status CompactionJob::run(DbCore& db) {
-  if (inputs_.empty()) return {};
-  std::set<uint64_t> input_ids;
-  for (const TableRef& table : inputs_) input_ids.insert(table->id());
+Result<CompactionJob::Plan> CompactionJob::make_plan() const {
+  const KeyOrder order(*family_.comparator());
+  const std::vector<SortedRun> runs = SortedRun::stack(inputs_, *family_.comparator());
+  Plan plan;
+  for (const TableRef& table : inputs_) {
+    if (!table->meta().tier) {
+      plan.merged.push_back(table);
+      continue;
+    }
+    KORVEL_TRY(touched, is_touched(table, runs, order));
+    if (!touched) {
+      plan.untouched.push_back(table);
+    } else {
+      (family_.is_foreign(table->meta()) ? plan.set_aside : plan.merged).push_back(table);
+    }
+  }
+  family_.sort_by_smallest(plan.untouched);
+  return plan;
+}
 
-  CompactionOutput::Settings settings{
-      .level = target_, .created_at = newest_creation(inputs_), .partitions = {}};
+bool CompactionJob::changes_nothing(const Plan& plan) const {
+  if (!plan.merged.empty() || !plan.set_aside.empty()) return false;
+  const CfStateRef state = family_.state();
+  return plan.untouched.empty() ||
+         (target_ < state->levels.size() && contains_all(state->level(target_), plan.untouched));
+}
+
+Status CompactionJob::run(DbCore& db) {
+  KORVEL_TRY(plan, make_plan());
+  if (changes_nothing(plan)) return {};
+  KORVEL_TRY(tables, rewrite(db, plan));
+  tables.insert(tables.end(), plan.untouched.begin(), plan.untouched.end());
+  family_.apply_compaction({.output_level = target_,
+                            .removed = table_ids(inputs_),
+                            .added = std::move(tables),
+                            .set_aside = plan.set_aside});
+  KORVEL_TRY_VOID(db.persist_manifest());
+  for (const TableRef& table : plan.merged) table->mark_obsolete();
+  return {};
+}
+
+Result<TableList> CompactionJob::rewrite(DbCore& db, const Plan& plan) const {
+  CompactionOutput::Settings settings{.level = target_,
+                                      .created_at = newest_creation(plan.merged),
+                                      .partitions = {},
+                                      .neighbours = plan.untouched};
   // The limit comes before the state that is searched for older versions: whatever is written after
   // the state was taken is above the limit then.
   const uint64_t limit = db.snapshots.compaction_limit(&family_);
   CfStateRef state = family_.state();
   std::optional<OlderVersions> older;
-  if (target_ + 1 >= state->levels.size()) {
+  if (treats_target_as_bottom_ || target_ + 1 >= state->levels.size()) {
     KORVEL_TRY_ASSIGN(settings.partitions, family_.partition_scheme());
-    const auto [low, high] = table_key_span(inputs_, *family_.comparator());
-    older.emplace(state, input_ids, *family_.comparator(), low, high);
+    const auto [low, high] = table_key_span(plan.merged, *family_.comparator());
+    older.emplace(state, table_ids(plan.merged), *family_.comparator(), low, high);
   }
   state.reset();
 
   CompactionOutput output(db, family_, std::move(settings));
   const bool drops_deletions = older && !family_.has_flushed_logs();
-  KORVEL_TRY_VOID(
-      merge(*db.shared, CompactionRetention(limit, drops_deletions ? &*older : nullptr), output));
-  KORVEL_TRY(tables, output.finish());
-  family_.apply_compaction({.input_level = source_,
-                            .output_level = target_,
-                            .removed = std::move(input_ids),
-                            .added = std::move(tables)});
-  KORVEL_TRY_VOID(db.persist_manifest());
-  for (const TableRef& table : inputs_) table->mark_obsolete();
-  return {};
+  KORVEL_TRY_VOID(merge(*db.shared, plan.merged,
+                        CompactionRetention(limit, drops_deletions ? &*older : nullptr), output));
+  return output.finish();
 }
 
-Status CompactionJob::merge(const DbShared& shared, CompactionRetention retention,
-                            CompactionOutput& output) const {
-  KORVEL_TRY(entries, open_inputs(inputs_, family_.comparator()));
+Status CompactionJob::merge(const DbShared& shared, const TableList& tables,
+                            CompactionRetention retention, CompactionOutput& output) const {
+  const std::vector<SortedRun> runs = SortedRun::stack(tables, *family_.comparator());
+  MergedIterator entries = merge_runs(runs, family_.comparator());
   KeyChange key_change(*family_.comparator());
   bool is_new_key = false;  // to the output
   std::string separated_value;

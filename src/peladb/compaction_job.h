@@ -4,11 +4,15 @@
 // The inputs stay readable until the new tables take over in one step, and their files go with
 // their last reader.
 //
+// An input on another tier is costly to read and would come back from there, so it is merged only
+// when another input has an entry within its keys; otherwise it joins the target level as it is.
+// One that another database published is never merged: where it is in the way it goes to level 0,
+// which is as good for reads, and no job takes it from there.
+//
 // Threads: a job belongs to one. Jobs of a family run side by side when their key ranges are apart.
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <memory>
 #include <optional>
 
@@ -26,37 +30,47 @@ struct DbShared;
 
 class CompactionJob {
  public:
-  enum class Refusal {
-    Busy,     // other work holds a part of the key range
-    Foreign,  // a table of another database is in the way, which may not be rewritten
-  };
-
   // A job for `tables` of the level `source` and the tables of `target` that they overlap. It holds
-  // their key range.
-  static std::expected<CompactionJob, Refusal> reserve(ColumnFamily& family, uint32_t source,
-                                                       uint32_t target, TableList tables);
+  // their key range; none when other work holds a part of it.
+  static std::optional<CompactionJob> reserve(ColumnFamily& family, uint32_t source,
+                                              uint32_t target, TableList tables);
 
-  // A job for given tables, in the order of ColumnFamily::pick_inputs(), whose key range the caller
-  // holds. An explicit job can take hours and gives up when the database closes.
-  static CompactionJob explicit_job(ColumnFamily& family, uint32_t source, uint32_t target,
-                                    TableList inputs);
+  // `tables`, which lie above `target`, and the tables of that level that they overlap.
+  static TableList with_overlapping(const ColumnFamily& family, uint32_t target, TableList tables);
+
+  // A job for tables whose key range the caller holds, the newest first, with all of `target` that
+  // lie within their span. An explicit job can take hours and gives up when the database closes.
+  static CompactionJob explicit_job(ColumnFamily& family, uint32_t target, TableList inputs);
+
+  // Makes the job write as for the bottom level, also if a deeper one is opened meanwhile.
+  void treat_target_as_bottom() { treats_target_as_bottom_ = true; }
 
   // On an error before the new tables are in place everything is as it was.
   Status run(DbCore& db);
 
  private:
-  CompactionJob(ColumnFamily& family, uint32_t source, uint32_t target, TableList inputs)
-      : family_(family), source_(source), target_(target), inputs_(std::move(inputs)) {}
+  // What becomes of the inputs.
+  struct Plan {
+    TableList merged;
+    TableList untouched;  // sorted
+    TableList set_aside;
+  };
 
-  Status merge(const DbShared& shared, CompactionRetention retention,
+  CompactionJob(ColumnFamily& family, uint32_t target, TableList inputs)
+      : family_(family), target_(target), inputs_(std::move(inputs)) {}
+
+  Result<Plan> make_plan() const;
+  bool changes_nothing(const Plan& plan) const;
+  Result<TableList> rewrite(DbCore& db, const Plan& plan) const;
+  Status merge(const DbShared& shared, const TableList& tables, CompactionRetention retention,
                CompactionOutput& output) const;
 
   ColumnFamily& family_;
-  uint32_t source_;
   uint32_t target_;
   TableList inputs_;
   std::optional<KeyRangeGuard> range_;
   bool ends_with_database_ = false;
+  bool treats_target_as_bottom_ = false;
 };
 
 }  // namespace peladb

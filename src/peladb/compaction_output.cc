@@ -29,12 +29,23 @@ Status CompactionOutput::add(const WriteRecord& record, bool is_new_key) {
   return tables_.add(record);
 }
 
+bool CompactionOutput::passes_neighbour(std::string_view key) {
+  const TableList& neighbours = settings_.neighbours;
+  const size_t before = neighbours_passed_;
+  while (neighbours_passed_ < neighbours.size() &&
+         family_.comparator()->compare(neighbours[neighbours_passed_]->meta().largest, key) < 0) {
+    ++neighbours_passed_;
+  }
+  return neighbours_passed_ != before;
+}
+
 Status CompactionOutput::prepare_table(std::string_view key) {
+  const bool is_behind_neighbour = passes_neighbour(key);
   if (tables_.has_open_table()) {
-    const bool is_full = tables_.open_table_bytes() >= table_bytes_max_;
+    const bool must_end = is_behind_neighbour || tables_.open_table_bytes() >= table_bytes_max_;
     // Keys with equal prefixes share a partition, so its name need not be worked out for each key.
-    if (!is_full && (!settings_.partitions ||
-                     settings_.partitions->partition_prefix(key) == partition_prefix_)) {
+    if (!must_end && (!settings_.partitions ||
+                      settings_.partitions->partition_prefix(key) == partition_prefix_)) {
       return {};
     }
     KORVEL_TRY_VOID(tables_.end_table(table_meta()));

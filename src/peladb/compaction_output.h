@@ -1,8 +1,8 @@
 // Cuts the entries that a compaction keeps into tables of one level.
 //
 // A table ends once it has reached the family's target size, and at the bottom also where the
-// partition changes; never between two versions of one key, since a point read looks into one table
-// of a level only.
+// partition changes, and before a table that stays in the level; never between two versions of one
+// key, since a point read looks into one table of a level only.
 //
 // Threads: one at a time.
 #pragma once
@@ -26,6 +26,8 @@ class CompactionOutput {
     uint32_t level = 0;
     std::optional<uint64_t> created_at;         // what the new tables carry on from the old ones
     std::optional<PartitionScheme> partitions;  // at the bottom only
+    TableList
+        neighbours{};  // of the level, among the new tables but apart from every new key; sorted
   };
 
   CompactionOutput(DbCore& db, const ColumnFamily& family, Settings settings);
@@ -43,6 +45,8 @@ class CompactionOutput {
  private:
   // Opens a table for `key`, unless the open one takes it too.
   Status prepare_table(std::string_view key);
+  // Whether a neighbour lies between the last key and this one.
+  bool passes_neighbour(std::string_view key);
   TableMeta table_meta() const;
 
   const ColumnFamily& family_;
@@ -52,6 +56,7 @@ class CompactionOutput {
   TableRun tables_;
   std::optional<std::string> partition_;  // of the open table, like the next
   std::optional<std::string> partition_prefix_;
+  size_t neighbours_passed_ = 0;
   bool is_finished_ = false;
 };
 

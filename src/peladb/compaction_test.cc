@@ -136,7 +136,7 @@ TEST_F(CompactionTest, DropsADeletionOnlyWhenItHidesNothing) {
 
   // The same value in a table outside the job.
   const TableRef old = flush();
-  ASSERT_TRUE(CompactionJob::explicit_job(*family_, 1, 1, family_->own_tables(1)).run(*db_));
+  ASSERT_TRUE(CompactionJob::explicit_job(*family_, 1, family_->own_tables(1)).run(*db_));
   EXPECT_EQ(found(), "not found -k@2 ");
 
   // With both in the job, and only newer versions outside, nothing is left to hide.
@@ -263,6 +263,36 @@ TEST_F(CompactionTest, ChangesNothingWhenAnInputIsDamaged) {
   EXPECT_EQ(family_->own_tables(0).size(), 1U);
 }
 
+// Readers verify a block or a value only the first time.
+TEST_F(CompactionTest, GivesNoFreshChecksumToWhatWasDamagedAfterItsFirstRead) {
+  struct Case {
+    const char* family;
+    Compression compression;
+    size_t padding;
+    const char* ending;
+  };
+  db_->close();
+  Options options(dir_.path());
+  options.block_cache_bytes = 0;
+  db_ = DbCore::open(options).value();
+  for (const Case& c : {Case{"plain", Compression::None, 200, "klog"},
+                        Case{"compressed", Compression::Lz4, 200, "klog"},
+                        Case{"separated", Compression::None, 2000, "vlog"}}) {
+    config_.compression = c.compression;
+    family_ = db_->create_families({{c.family, config_}}).value().front();
+    const std::string value = "0123456789abcdefghijklmnopqrstuvwxyz" + std::string(c.padding, 'v');
+    put("k", value);
+    const TableRef input = flush();
+    ASSERT_EQ(get("k"), value);
+    std::fstream file(fs::path(input->klog_path()).replace_extension(c.ending),
+                      std::ios::in | std::ios::out);
+    file.seekp(30).put('!').flush();
+    const Status compacted = compact(0, 1, {input});
+    ASSERT_FALSE(compacted) << c.family;
+    EXPECT_EQ(compacted.error().kind(), DbError::Kind::Corruption) << c.family;
+  }
+}
+
 void compact_damaged_tables() {
   korvel::base::start_logging(korvel::base::LogFilter::parse("error"));
   const korvel::base::TempDir directory;
@@ -309,27 +339,50 @@ TEST_F(CompactionTest, KeepsTheInputsOnDiskWhenTheManifestCannotBeWritten) {
   EXPECT_EQ(table_files(), std::set<std::string>{fmt::format("{}.klog", input->id())});
 }
 
-TEST_F(CompactionTest, LeavesTablesOfOtherDatabasesAlone) {
+// Its files are not there, so the jobs would fail if they read it.
+TEST_F(CompactionTest, MovesATableOfAnotherDatabaseOutOfTheWay) {
   create();
   put("a", "");
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  TableMeta meta;
+  meta.id = db_->take_table_id();
+  meta.smallest = meta.largest = "m";
+  meta.tier = "shared";
+  meta.object = "parts/ff-1";
+  const TableRef foreign = family_->make_table(meta);
+  family_->attach_tables({foreign});
+
+  put("b", "");
   put("z", "");
   ASSERT_TRUE(compact(0, 1, {flush()}));
-  TableMeta foreign;
-  foreign.id = db_->take_table_id();
-  foreign.smallest = foreign.largest = "zz";
-  foreign.object = "parts/ff-1";
-  foreign.level = 1;
-  family_->add_to_bottom(family_->make_table(foreign));
-  put("zz", "");
-  const TableRef over = flush();
-  put("b", "");
-  const TableRef beside = flush();
-  EXPECT_EQ(CompactionJob::reserve(*family_, 0, 1, {over}).error(),
-            CompactionJob::Refusal::Foreign);
-  EXPECT_TRUE(compact(0, 1, {beside}));
   ASSERT_TRUE(compaction::compact_column_family(*db_, family_));
-  EXPECT_EQ(family_->own_tables(0), TableList{over});
-  EXPECT_EQ(family_->state()->level(1).back()->id(), foreign.id);
+  EXPECT_EQ(content(1), "a@1 b@2 | z@3 ");
+  EXPECT_EQ(family_->state()->level(1)[1], foreign);
+
+  remove("m");
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  ASSERT_TRUE(compaction::compact_column_family(*db_, family_));
+  EXPECT_EQ(content(1), "a@1 b@2 -m@4 z@3 ");
+  EXPECT_EQ(family_->state()->level(0), TableList{foreign});
+  EXPECT_EQ(family_->table_metas().front().level, 0U);
+}
+
+TEST_F(CompactionTest, TakesMoreOfALevel0ThatHasFallenBehind) {
+  config_.l0_compaction_trigger = 2;
+  create();
+  const auto jobs_for = [&](int tables) {
+    const uint64_t before = family_->stats().compactions;
+    for (int i = 0; i < tables; ++i) {
+      put(fmt::format("{}", i), "");
+      flush();
+    }
+    EXPECT_EQ(compaction::run_pending_compactions(*db_, family_), compaction::Outcome::Done);
+    EXPECT_EQ(family_->level0_count(), 0U);
+    return family_->stats().compactions - before;
+  };
+  db_->shared->compaction_queue.stop(false);
+  EXPECT_EQ(jobs_for(8), 4U);
+  EXPECT_EQ(jobs_for(9), 1U);
 }
 
 TEST_F(CompactionTest, BringsEveryLevelBelowItsTarget) {

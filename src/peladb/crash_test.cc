@@ -1,5 +1,6 @@
 // Kills a writing process again and again over one directory, and lets its system calls fail one
 // after the other, and compares what the next process finds with what was acknowledged.
+// Each lane is a partition, which its writer publishes now and then or which moves by a rule.
 
 #include <cstdio>
 #include <random>
@@ -16,6 +17,7 @@
 
 #include "base/temp_dir.h"
 #include "peladb/db.h"
+#include "peladb/part.h"
 #include "peladb/testing/disk_calls.h"
 #include "peladb/testing/test_environment.h"
 #include "peladb/testing/test_lanes.h"
@@ -58,6 +60,19 @@ struct Plan {
   bool closes = false;  // the database before the process ends
 };
 
+PartitionRange partition_of(size_t lane) {
+  return {std::to_string(lane), fmt::format("{}/", lane), fmt::format("{}0", lane)};
+}
+
+ColumnFamilyConfig partitioned_config(SyncMode sync_mode) {
+  ColumnFamilyConfig config = test_lanes::small_config(sync_mode);
+  for (size_t lane = 0; lane < LANES; ++lane) {
+    config.partition_rules.push_back({partition_of(lane).start, partition_of(lane).name});
+  }
+  config.tier_rules = {{"", "cold", {}}};
+  return config;
+}
+
 // The process that is killed. It never returns to the test that forked it.
 class Writer {
  public:
@@ -80,7 +95,13 @@ class Writer {
 
  private:
   void open() {
-    Options options(directory_);
+    Options options(directory_ + "/db");
+    options.tiers = {{.name = "cold", .prefix = directory_ + "/cold", .backend = LocalTier()},
+                     {.name = "shared",
+                      .prefix = directory_ + "/shared",
+                      .backend = LocalTier(),
+                      .shared = true}};
+    options.tier_move_interval = std::chrono::milliseconds(2);
     options.flush_threads = 2;
     auto opened = Db::open(std::move(options));
     if (!opened) give_up("open", opened.error());
@@ -88,8 +109,8 @@ class Writer {
     if (db_->cf_handle("full") == nullptr) {
       // Without syncs everything survives a killed process too.
       const auto created =
-          db_->create_column_families({{"full", test_lanes::small_config(SyncMode::Full)},
-                                       {"none", test_lanes::small_config(SyncMode::None)}});
+          db_->create_column_families({{"full", partitioned_config(SyncMode::Full)},
+                                       {"none", partitioned_config(SyncMode::None)}});
       if (!created) give_up("create", created.error());
     }
   }
@@ -126,6 +147,7 @@ class Writer {
       if (committed) {
         tell({Message::Committed, number, commit});
         failed = false;
+        if (commit % 40 == 0) publish(lane);
         continue;
       }
       if (plan_.first_failure == INT64_MAX) give_up("commit", committed.error());
@@ -133,6 +155,11 @@ class Writer {
       tell({Message::Failed, number, commit});
       failed = true;
     }
+  }
+
+  void publish(size_t lane) {
+    const auto published = db_->publish_partition(family(lane), partition_of(lane), "shared");
+    if (!published && !published.error().is_not_found()) give_up("publish", published.error());
   }
 
   void tell(const Message& message) { syscall(SYS_write, pipe_, &message, sizeof(message)); }

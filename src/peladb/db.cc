@@ -7,6 +7,7 @@
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"
+#include "peladb/part.h"
 #include "peladb/table/block_cache.h"
 
 namespace peladb {
@@ -92,9 +93,10 @@ TableStats Db::table_stats() const {
   TableStats stats;
   for (const ColumnFamilyRef& family : core_->all_families()) {
     ++stats.column_families;
-    for (const auto& [tables, bytes] : family->level_stats()) {
-      stats.tables += tables;
-      stats.table_bytes += bytes;
+    for (const TableRef& table : family->tables_where([](const TableMeta&) { return true; })) {
+      ++stats.tables;
+      stats.table_bytes += table->meta().size_bytes();
+      if (table->meta().object) stats.shared_table_bytes += table->meta().size_bytes();
     }
   }
   stats.block_cache_hits = core_->shared->block_cache->hits();
@@ -108,11 +110,23 @@ ColumnFamilyStats Db::column_family_stats(const ColumnFamilyRef& family) const {
 
 std::vector<TableInfo> Db::list_tables(const ColumnFamilyRef& family) const {
   std::vector<TableInfo> tables;
-  for (PartitionSummary& partition : family->bottom_partitions()) {
+  for (PartitionSummary& partition : family->partitions()) {
     tables.push_back(
         {std::move(partition.partition), std::move(partition.smallest), std::move(partition.tier)});
   }
   std::ranges::sort(tables, {}, &TableInfo::partition);
+  return tables;
+}
+
+std::vector<TieredTable> Db::tiered_tables() const {
+  const auto is_tiered = [](const TableMeta& meta) { return meta.tier.has_value(); };
+  std::vector<TieredTable> tables;
+  for (const ColumnFamilyRef& family : core_->all_families()) {
+    for (const TableRef& table : family->tables_where(is_tiered)) {
+      const TableMeta& meta = table->meta();
+      tables.push_back({family->name(), meta.smallest, *meta.tier, meta.object});
+    }
+  }
   return tables;
 }
 

@@ -32,11 +32,8 @@ DbCore::~DbCore() { KORVEL_ASSERT(workers_.empty(), "a database is closed before
 
 Result<std::vector<ColumnFamilyRef>> DbCore::create_families(
     std::vector<std::pair<std::string, ColumnFamilyConfig>> requested) {
-  if (options.read_only) return std::unexpected(DbError::read_only("database is read-only"));
-  if (requested.empty()) return std::vector<ColumnFamilyRef>();
-  KORVEL_TRY_VOID(shared->latch->check());
-  const auto open = stay_open();
-  if (!open) return std::unexpected(DbError::read_only("database is closed"));
+  if (requested.empty() && !options.read_only) return std::vector<ColumnFamilyRef>();
+  KORVEL_TRY(open, begin_change());
   std::vector<std::shared_ptr<const Comparator>> comparators;
   for (size_t i = 0; i < requested.size(); ++i) {
     const auto& [name, config] = requested[i];

@@ -69,6 +69,10 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   // own the directory. Not to be taken twice by one thread.
   std::shared_lock<std::shared_mutex> stay_open();
 
+  // stay_open() for a change of the database; refused when it is read-only, has failed or is
+  // closed.
+  Result<std::shared_lock<std::shared_mutex>> begin_change();
+
   // Brings what compaction owes up to date and asks for one when the family needs it. After every
   // change of its tables: writers may already be waiting for it.
   void update_compaction(const ColumnFamilyRef& family);
@@ -99,6 +103,8 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   // An exception in either ends the process: what waits for the job could never be answered.
   void run_flush_worker() noexcept;
   void run_compaction_worker() noexcept;
+  // `logged_failure` is the family's last one; empty after a success.
+  void compact(const ColumnFamilyRef& family, std::string& logged_failure);
   bool flush(const FlushJob& job);
 
   mutable std::shared_mutex families_mutex_;

@@ -24,6 +24,7 @@
 #include "peladb/table/block_cache.h"
 #include "peladb/table/table_cache.h"
 #include "peladb/tier/local_tier.h"
+#include "peladb/tier/s3_tier.h"
 
 namespace peladb {
 
@@ -31,28 +32,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using korvel::base::File;
-
-// The name under which tiers and rules mean the database directory itself.
-constexpr std::string_view DIRECTORY_TIER = "ssd";
-
-// A crash must not lose the directory after it acknowledged a write inside, so every parent that
-// gains an entry is synced.
-Status create_directories_durably(const std::string& path) {
-  std::error_code error;
-  std::vector<fs::path> missing;
-  for (fs::path at = fs::path(path).lexically_normal(); !at.empty() && !fs::exists(at, error);
-       at = at.parent_path()) {
-    missing.push_back(at);
-    if (at == at.parent_path()) break;
-  }
-  fs::create_directories(path, error);
-  if (error) return std::unexpected(DbError::os(error.value()));
-  for (const fs::path& created : missing) {
-    if (!created.has_filename()) continue;
-    KORVEL_TRY_VOID(korvel::base::sync_directory(korvel::base::parent_directory(created.string())));
-  }
-  return {};
-}
 
 // Held until the file is closed. The lock belongs to this open of the file, so a second open in the
 // same process is refused like one in another.
@@ -80,12 +59,6 @@ Status check_supported(const Options& options) {
   }
   if (options.unified_memtable) {
     return std::unexpected(DbError::invalid_args("unified_memtable is not supported"));
-  }
-  for (const TierDef& tier : options.tiers) {
-    if (tier.name != DIRECTORY_TIER && std::holds_alternative<S3TierSettings>(tier.backend)) {
-      return std::unexpected(DbError::invalid_args(
-          fmt::format("tier {}: S3 tiers are not supported", korvel::base::quoted(tier.name))));
-    }
   }
   return {};
 }
@@ -136,10 +109,12 @@ Result<std::shared_ptr<TierRegistry>> open_tiers(const Options& options) {
     std::shared_ptr<TierStorage> storage;
     if (const auto* given = std::get_if<std::shared_ptr<TierStorage>>(&tier.backend)) {
       storage = *given;
+    } else if (const auto* settings = std::get_if<S3TierSettings>(&tier.backend)) {
+      KORVEL_TRY_ASSIGN(storage, open_s3_storage(*settings));
     } else {
       storage = std::make_shared<LocalStorage>(files, tier.mmap);
     }
-    tiers.push_back({tier.name, tier.prefix, std::move(storage)});
+    tiers.push_back({tier.name, tier.prefix, std::move(storage), tier.shared});
   }
   KORVEL_TRY(registry, TierRegistry::create(options.path, std::move(tiers),
                                             std::make_shared<LocalStorage>(files, true)));
@@ -183,13 +158,15 @@ std::optional<uint64_t> table_of_file(std::string_view name) {
   return number;
 }
 
+// Other databases read the files of a shared tier.
+bool is_swept(const TierDef& tier) { return !tier.shared && tier.name != DIRECTORY_TIER; }
+
 // Deletes the table files that no MANIFEST names: outputs of a flush or compaction that a crash cut
-// short, and inputs of one that it kept from being deleted. Shared tiers are left alone, as other
-// databases read their files.
+// short, and inputs of one that it kept from being deleted.
 void sweep_orphans(const Options& options, const TierRegistry& tiers, const DbManifest& manifest) {
   std::vector<std::optional<std::string>> candidates{std::nullopt};
   for (const TierDef& tier : options.tiers) {
-    if (!tier.shared && tier.name != DIRECTORY_TIER) candidates.emplace_back(tier.name);
+    if (is_swept(tier)) candidates.emplace_back(tier.name);
   }
   for (const CfManifest& family : manifest.column_families) {
     for (const auto& candidate : candidates) {
@@ -213,6 +190,39 @@ void sweep_orphans(const Options& options, const TierRegistry& tiers, const DbMa
   }
 }
 
+// The first family's folder under `root` that holds a table.
+std::optional<std::string> find_folder_with_tables(const std::string& root) {
+  std::error_code error;
+  const fs::directory_iterator end;
+  for (fs::directory_iterator folder(root, error); folder != end; folder.increment(error)) {
+    if (!folder->path().filename().string().starts_with("cf-")) continue;
+    for (fs::directory_iterator file(folder->path(), error); file != end; file.increment(error)) {
+      if (table_of_file(file->path().filename().string())) return folder->path().string();
+    }
+  }
+  return std::nullopt;
+}
+
+// No table is written before the first MANIFEST. Opened as a new database, this one would get its
+// families again, and the next open would sweep their tables.
+Status check_manifest_is_not_lost(const Options& options) {
+  std::error_code error;
+  if (fs::exists(options.path + "/MANIFEST", error) || error) return {};
+  std::vector<std::string> swept_roots{options.path};
+  for (const TierDef& tier : options.tiers) {
+    if (is_swept(tier) && std::holds_alternative<LocalTier>(tier.backend)) {
+      swept_roots.push_back(tier.prefix);
+    }
+  }
+  for (const std::string& root : swept_roots) {
+    if (const auto folder = find_folder_with_tables(root)) {
+      return std::unexpected(DbError::corruption(
+          fmt::format("{} holds tables, but there is no MANIFEST in {}", *folder, options.path)));
+    }
+  }
+  return {};
+}
+
 std::shared_ptr<DbShared> make_services(const Options& options,
                                         std::shared_ptr<TierRegistry> tiers) {
   auto shared = std::make_shared<DbShared>();
@@ -232,6 +242,7 @@ Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
   KORVEL_TRY_VOID(check_supported(options));
   KORVEL_TRY_VOID(create_directories_durably(options.path));
   KORVEL_TRY(lock_file, take_directory_lock(options));
+  KORVEL_TRY_VOID(check_manifest_is_not_lost(options));
   KORVEL_TRY(tiers, open_tiers(options));
   KORVEL_TRY(manifest, manifest::read(options.path + "/MANIFEST"));
   if (!manifest.column_families.empty() && manifest.wal_layout != WalLayout::PerColumnFamily) {

@@ -1,10 +1,12 @@
 #include <filesystem>
 #include <fstream>
+#include <iostream>
 #include <set>
 #include <thread>
 
 #include <gtest/gtest.h>
 
+#include "base/log.h"
 #include "base/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/family/column_family.h"
@@ -52,7 +54,64 @@ TEST(DbOpen, RefusesWhatItCannotDo) {
   EXPECT_EQ(with([](Options& options) {
               options.tiers = {{.name = "far", .prefix = "x", .backend = S3TierSettings()}};
             }),
-            "invalid arguments: tier \"far\": S3 tiers are not supported");
+            "io error: s3 bucket: the endpoint is not a plain http or https URL");
+}
+
+TEST(DbOpen, RefusesTablesWithoutAManifest) {
+  TempDir dir;
+  {
+    const auto db = open(Options(dir.path()));
+    ASSERT_TRUE(db->put(create(*db, "docs"), "k", "kept"));
+  }
+  fs::rename(dir.file("MANIFEST"), dir.file("elsewhere"));
+  EXPECT_EQ(refusal(Options(dir.path())), "corruption: " + dir.file("cf-docs") +
+                                              " holds tables, but there is no MANIFEST in " +
+                                              dir.path());
+  fs::rename(dir.file("elsewhere"), dir.file("MANIFEST"));
+  const auto db = open(Options(dir.path()));
+  EXPECT_EQ(db->get(db->cf_handle("docs"), "k"), "kept");
+}
+
+// Three commits of 14 bytes each are in the log when its process ends. Opens what is left with one
+// byte changed twice, and prints the keys and the second names of the log.
+void open_log_damaged_at(std::streamoff offset) {
+  korvel::base::start_logging(korvel::base::LogFilter::parse("warn"));
+  TempDir dir;
+  const auto writer = open(Options(dir.file("live")));
+  ColumnFamilyConfig config;
+  config.sync_mode = SyncMode::Full;
+  const ColumnFamilyRef family = create(*writer, "docs", config);
+  for (const char* key : {"a", "b", "c"}) ASSERT_TRUE(writer->put(family, key, key));
+  fs::copy(dir.file("live"), dir.file("db"), fs::copy_options::recursive);
+  std::fstream(dir.file("db/cf-docs/wal-0.log"), std::ios::in | std::ios::out)
+      .seekp(offset)
+      .put('!');
+
+  for (int i = 0; i < 2; ++i) {
+    const auto db = open(Options(dir.file("db")));
+    for (const char* key : {"a", "b", "c"})
+      std::cerr << db->get(db->cf_handle("docs"), key).value_or("-");
+  }
+  for (const auto& file : fs::directory_iterator(dir.file("db/cf-docs"))) {
+    if (file.path().filename().string().starts_with("wal-0"))
+      std::cerr << ' ' << file.path().filename().string();
+  }
+}
+
+TEST(DbOpenDeathTest, KeepsALogWithWholeFramesBehindItsDamage) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto warned = [](std::string offset, std::string keys) {
+    return "^[^\n]*wal-0.log is damaged at offset " + offset + ":[^\n]*\n" + keys +
+           " wal-0.log.damaged$";
+  };
+  const std::pair<std::streamoff, std::string> cases[] = {
+      {13, warned("0", "------")},
+      {14, warned("14", "a--a--")},  // the length of the second frame
+      {41, "^ab-ab-$"},
+  };
+  for (const auto& [offset, printed] : cases) {
+    EXPECT_EXIT((open_log_damaged_at(offset), std::exit(0)), testing::ExitedWithCode(0), printed);
+  }
 }
 
 // Tiers in one place would sweep each other's tables.
@@ -353,7 +412,7 @@ TEST(DbTables, PartitionsAreListedByName) {
     meta.smallest = meta.largest = std::to_string(9 - tables.size());
     tables.push_back(docs->make_table(meta));
   }
-  docs->replace_in_bottom(tables);
+  docs->attach_tables(tables);
   std::string listed;
   for (const TableInfo& table : db->list_tables(docs))
     listed += table.partition + table.smallest + " ";

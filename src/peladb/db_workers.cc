@@ -1,5 +1,7 @@
 // The threads that turn memtables into tables and merge tables, and the orderly end of both.
 
+#include <algorithm>
+#include <chrono>
 #include <map>
 #include <string>
 #include <utility>
@@ -7,11 +9,14 @@
 #include <fmt/format.h>
 
 #include "base/assert.h"
+#include "base/clock.h"
 #include "base/log.h"
+#include "base/result.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/compaction.h"
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"
+#include "peladb/tier_moves.h"
 
 namespace peladb {
 
@@ -62,20 +67,47 @@ void DbCore::update_compaction(const ColumnFamilyRef& family) {
 }
 
 void DbCore::run_compaction_worker() noexcept {
+  using Clock = CompactionQueue::Clock;
+  // A longer one would overflow the clock.
+  const auto interval =
+      std::min<Clock::duration>(options.tier_move_interval.to_chrono(), std::chrono::years(100));
+  const auto moves_tiers = [&] { return interval.count() != 0 && !shared->closing.load(); };
+  Clock::time_point next_pass = Clock::now() + interval;
   std::map<std::string, std::string> logged_failures;  // by family
-  while (const ColumnFamilyRef family = shared->compaction_queue.take()) {
-    const auto outcome = compaction::run_pending_compactions(*this, family);
-    // Nobody else learns of it, until writers stop because compaction owes too much. It is tried
-    // again and again, so a failure that stays the same is logged once.
-    std::string failure = outcome ? std::string() : outcome.error().to_string();
-    std::string& logged = logged_failures[family->name()];
-    if (!failure.empty() && failure != logged) {
-      korvel::base::log_error("peladb", "compaction of {} failed: {}", family->name(), failure);
+  while (true) {
+    const bool has_deadline = moves_tiers();
+    if (const ColumnFamilyRef family =
+            shared->compaction_queue.take(has_deadline ? next_pass : Clock::time_point::max())) {
+      compact(family, logged_failures[family->name()]);
+    } else if (!has_deadline) {
+      return;
     }
-    logged = std::move(failure);
-    const bool retry = !outcome || *outcome == compaction::Outcome::Blocked;
-    shared->compaction_queue.finish(family, retry && !shared->latch->poisoned());
+    if (moves_tiers() && Clock::now() >= next_pass) {
+      next_pass = Clock::now() + interval;
+      tier_move_pass(*this, korvel::base::wall_clock_ns());
+    }
   }
+}
+
+void DbCore::compact(const ColumnFamilyRef& family, std::string& logged_failure) {
+  const auto outcome = compaction::run_pending_compactions(*this, family);
+  // Nobody else learns of it, until writers stop because compaction owes too much. It is tried
+  // again and again, so a failure that stays the same is logged once.
+  std::string failure = outcome ? std::string() : outcome.error().to_string();
+  if (!failure.empty() && failure != logged_failure) {
+    korvel::base::log_error("peladb", "compaction of {} failed: {}", family->name(), failure);
+  }
+  logged_failure = std::move(failure);
+  const bool retry = !outcome || *outcome == compaction::Outcome::Blocked;
+  shared->compaction_queue.finish(family, retry && !shared->latch->poisoned());
+}
+
+Result<std::shared_lock<std::shared_mutex>> DbCore::begin_change() {
+  if (options.read_only) return std::unexpected(DbError::read_only("database is read-only"));
+  KORVEL_TRY_VOID(shared->latch->check());
+  auto open = stay_open();
+  if (!open) return std::unexpected(DbError::read_only("database is closed"));
+  return open;
 }
 
 std::shared_lock<std::shared_mutex> DbCore::stay_open() {

@@ -1,4 +1,6 @@
-// Random operations on a database beside std::map, which knows what every read has to give.
+// Random operations on a database beside std::map, which knows what every read has to give. Two
+// partitions move between tiers meanwhile, and are mounted by further databases that go on from
+// there with random operations of their own.
 
 #include <algorithm>
 #include <map>
@@ -12,7 +14,9 @@
 #include "base/temp_dir.h"
 #include "peladb/common/comparator.h"
 #include "peladb/db.h"
+#include "peladb/family/column_family.h"
 #include "peladb/ingestion.h"
+#include "peladb/part.h"
 #include "peladb/testing/test_environment.h"
 
 namespace peladb {
@@ -30,8 +34,12 @@ using Content = std::map<std::string, std::string, KeyLess>;
 
 class ModelRun {
  public:
-  ModelRun(std::string comparator, uint64_t seed) : random_(seed) {
+  // `heirs` is how many databases in a row may take a partition over from this one.
+  ModelRun(std::string comparator, uint64_t seed, std::string shared_tier, int heirs)
+      : random_(seed), shared_tier_(std::move(shared_tier)), heirs_(heirs) {
     config_.comparator = std::move(comparator);
+    config_.partition_rules = {{"a", "a"}, {"B", "B"}};
+    config_.tier_rules = {{"a", below(2) == 0 ? "cold" : "shared", {}}};
     config_.write_buffer_size = 32'768 << below(5);
     config_.data_block_size = 128 << below(6);
     config_.value_log_threshold = 64 << below(6);
@@ -47,10 +55,10 @@ class ModelRun {
     const KeyLess less{comparator_by_name(config_.comparator)};
     content_ = Content(less);
     changed_ = decltype(changed_)(less);
+    open();
   }
 
   void run(uint64_t operations) {
-    open();
     for (now_ = 1; now_ <= operations && !testing::Test::HasFailure(); ++now_) {
       SCOPED_TRACE("operation " + std::to_string(now_));
       step();
@@ -101,7 +109,14 @@ class ModelRun {
   }
 
   void open() {
-    Options options(dir_.path());
+    Options options(dir_.file("db"));
+    options.tiers = {
+        {.name = "cold",
+         .prefix = dir_.file("cold"),
+         .backend = LocalTier(),
+         .mmap = below(2) == 0},
+        {.name = "shared", .prefix = shared_tier_, .backend = LocalTier(), .shared = true}};
+    options.tier_move_interval = std::chrono::milliseconds(below(20));
     options.flush_threads = 1 + below(3);
     options.block_cache_bytes = below(2) == 0 ? 0 : 100'000;
     options.max_open_readers = 1 + below(40);
@@ -142,8 +157,12 @@ class ModelRun {
       scan(txn, content_);
     } else if (choice < 9'200) {
       begin_reader();
-    } else if (choice < 9'900) {
+    } else if (choice < 9'860) {
       use_reader();
+    } else if (choice < 9'885) {
+      publish_part();
+    } else if (choice < 9'900) {
+      hand_over_partition();
     } else if (choice < 9'940) {
       if (ingestion_) {
         finish_ingestion();
@@ -259,6 +278,47 @@ class ModelRun {
     }
   }
 
+  PartitionRange random_partition() {
+    const char first = below(2) == 0 ? 'a' : 'B';
+    const std::string name(1, first);
+    if (config_.comparator != "reverse") return {name, name, std::string(1, first + 1)};
+    return {name, name + std::string(8, '\xff'), std::string(1, first - 1)};
+  }
+
+  void publish_part() {
+    const Status moved =
+        db_->publish_part(family_, random_partition().name, below(2) == 0 ? "cold" : "shared");
+    ASSERT_TRUE(moved || moved.error().is_not_found()) << moved.error().to_string();
+  }
+
+  void hand_over_partition() {
+    const PartitionRange partition = random_partition();
+    Content content = content_;
+    std::erase_if(content,
+                  [&](const auto& entry) { return !entry.first.starts_with(partition.name); });
+    const auto manifest = db_->publish_partition(family_, partition, "shared");
+    if (!manifest) {
+      ASSERT_TRUE(manifest.error().is_not_found() && content.empty())
+          << manifest.error().to_string();
+    } else if (heirs_ > 0) {
+      ModelRun heir(config_.comparator, random_(), shared_tier_, heirs_ - 1);
+      heir.inherit(*manifest, std::move(content));
+      heir.run(300);
+    }
+  }
+
+  void inherit(const PartManifest& manifest, Content content) {
+    if (below(2) == 0) {
+      family_->apply_compaction(
+          {.output_level = 1, .removed = {}, .added = {}});  // a sorted bottom
+    }
+    const Status attached = db_->attach_part_by_ref(family_, manifest, "shared");
+    ASSERT_TRUE(attached) << attached.error().to_string();
+    content_ = std::move(content);
+    Txn txn = db_->begin_txn(IsolationLevel::Snapshot);
+    expect_scan(txn, content_, Bound::unbounded(), Bound::unbounded(), SIZE_MAX);
+  }
+
   void begin_reader() {
     if (readers_.size() >= 5) readers_.erase(readers_.begin() + static_cast<ptrdiff_t>(below(5)));
     const auto isolation = static_cast<IsolationLevel>(2 + below(3));
@@ -344,6 +404,8 @@ class ModelRun {
 
   TempDir dir_;
   std::mt19937_64 random_;
+  const std::string shared_tier_;
+  const int heirs_;
   ColumnFamilyConfig config_;
   uint64_t now_ = 0;
   Content content_{KeyLess{nullptr}};
@@ -362,7 +424,8 @@ class Model : public testing::TestWithParam<const char*> {};
 TEST_P(Model, EveryReadGivesWhatAMapWouldGive) {
   const uint64_t seed = test_seed();
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
-  ModelRun(GetParam(), seed).run(7'000 * test_scale());
+  const TempDir shared_tier;
+  ModelRun(GetParam(), seed, shared_tier.path(), 2).run(7'000 * test_scale());
 }
 
 INSTANTIATE_TEST_SUITE_P(Orders, Model, testing::Values("memcmp", "reverse", "case_insensitive"),

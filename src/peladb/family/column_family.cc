@@ -11,9 +11,10 @@
 #include "base/result.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/common/key_range_lock.h"
+#include "peladb/log/damaged_log.h"
 #include "peladb/log/write_ahead_log.h"
 #include "peladb/memtable/mem_table.h"
-#include "peladb/table/table_index.h"
+#include "peladb/table/sorted_run.h"
 #include "peladb/table/table_reader.h"
 #include "peladb/tier/local_tier.h"
 
@@ -83,17 +84,10 @@ Result<LogFiles> list_logs(TierStorage& storage, const std::string& dir) {
   return files;
 }
 
-// Every version of a table's largest key comes before (largest, 0) or there.
-std::shared_ptr<const TableIndex> index_level(const TableList& tables,
-                                              const Comparator& comparator) {
-  auto index = std::make_shared<TableIndex>(comparator);
-  for (const TableRef& table : tables) {
-    TableIndex::Entry entry{};  // places no block
-    entry.separator = table->meta().largest;
-    index->add(entry);
-  }
-  index->finish();
-  return index;
+std::vector<SortedRun> runs_of(const TableList& tables, size_t level,
+                               const Comparator& comparator) {
+  if (level == 0 || tables.empty()) return SortedRun::stack(tables, comparator);
+  return {SortedRun(tables, comparator)};
 }
 
 }  // namespace
@@ -185,7 +179,11 @@ Result<uint64_t> ColumnFamily::replay_logs() {
   uint64_t max_seq = 0;
   for (const uint64_t number : found.numbers) {
     std::string path = log_path(number);
-    KORVEL_TRY(highest, replay_wal(path, *active_));
+    std::vector<LogDamage> damages;
+    KORVEL_TRY(highest, replay_wal(path, *active_, &damages));
+    for (const LogDamage& damage : damages) {
+      KORVEL_TRY_VOID(report_log_damage(damage, shared_->read_only));
+    }
     if (highest == 0 && !shared_->read_only) {
       // An idle family would otherwise gather one more empty log with every restart.
       (void)remove_wal_files(path);
@@ -245,10 +243,11 @@ void ColumnFamily::edit_state(korvel::base::FunctionRef<void(CfState&)> edit) {
   old = state_.load();
   auto next = std::make_shared<CfState>(*old);
   edit(*next);
-  next->level_indexes.resize(next->levels.size());
-  for (size_t i = 1; i < next->levels.size(); ++i) {
+  next->runs.resize(next->levels.size());
+  for (size_t i = 0; i < next->levels.size(); ++i) {
     if (i < old->levels.size() && old->levels[i] == next->levels[i]) continue;
-    next->level_indexes[i] = index_level(next->level(i), *comparator_);
+    next->runs[i] =
+        std::make_shared<const std::vector<SortedRun>>(runs_of(next->level(i), i, *comparator_));
   }
   immutable_count_.store(next->immutables.size(), std::memory_order_relaxed);
   state_.store(std::move(next));
@@ -416,13 +415,23 @@ Status ColumnFamily::replace_memtable() noexcept {
 
 // Tables
 
+TableOpenRequest ColumnFamily::open_request(const TableMeta& meta) const {
+  // Not the table's own number, which it keeps when it moves: a reader is tied to one place.
+  return {.id = shared_->next_cache_id.fetch_add(1, std::memory_order_relaxed),
+          .klog_path = table_path(meta),
+          .storage = shared_->tiers->resolve(meta.tier).storage,
+          .comparator = comparator_,
+          .block_cache = shared_->block_cache};
+}
+
 TableRef ColumnFamily::make_table(TableMeta meta) const {
-  TableOpenRequest request{.id = meta.id,
-                           .klog_path = table_path(meta),
-                           .storage = shared_->tiers->resolve(meta.tier).storage,
-                           .comparator = comparator_,
-                           .block_cache = shared_->block_cache};
+  TableOpenRequest request = open_request(meta);
   return std::make_shared<const Table>(std::move(meta), std::move(request), shared_->table_cache);
+}
+
+Result<std::shared_ptr<const TableReader>> ColumnFamily::open_table_reader(
+    const TableMeta& meta) const {
+  return TableReader::open(open_request(meta));
 }
 
 std::string ColumnFamily::table_path(const TableMeta& meta) const {
@@ -439,21 +448,23 @@ std::string ColumnFamily::local_table_path(uint64_t table_id) const {
 std::vector<TableMeta> ColumnFamily::table_metas() const {
   const CfStateRef current = state();
   std::vector<TableMeta> metas;
-  for (const auto& level : current->levels) {
-    for (const TableRef& table : *level) metas.push_back(table->meta());
+  for (uint32_t level = 0; level < current->levels.size(); ++level) {
+    for (const TableRef& table : current->level(level)) {
+      metas.emplace_back(table->meta()).level = level;
+    }
   }
   return metas;
 }
 
-std::vector<std::pair<uint64_t, uint64_t>> ColumnFamily::level_stats() const {
+TableList ColumnFamily::tables_where(TableFilter is_wanted) const {
   const CfStateRef current = state();
-  std::vector<std::pair<uint64_t, uint64_t>> stats;
+  TableList tables;
   for (const auto& level : current->levels) {
-    uint64_t bytes = 0;
-    for (const TableRef& table : *level) bytes += table->meta().size_bytes();
-    stats.emplace_back(level->size(), bytes);
+    for (const TableRef& table : *level) {
+      if (is_wanted(table->meta())) tables.push_back(table);
+    }
   }
-  return stats;
+  return tables;
 }
 
 Result<PartitionScheme> ColumnFamily::partition_scheme() const {

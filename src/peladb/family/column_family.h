@@ -43,8 +43,9 @@ class InternalIterator;
 class KeyRangeLock;
 class TableReader;
 class TableWriter;
+struct TableOpenRequest;
 
-// One partition of the bottom level.
+// The tables of one partition.
 struct PartitionSummary {
   std::optional<uint64_t> newest;  // the latest creation time; none when a table lacks its own
   std::string partition;
@@ -52,13 +53,12 @@ struct PartitionSummary {
   std::optional<std::string> tier;  // none when the tables lie in the database directory or apart
 };
 
-// The result of a compaction: tables leave the input and the output level, new ones join the
-// latter.
+// The result of a compaction: tables leave their levels, and others join the output level.
 struct CompactionEdit {
-  uint32_t input_level = 0;
   uint32_t output_level = 0;
   std::set<uint64_t> removed;  // table ids
   TableList added;
+  TableList set_aside{};  // these join level 0, as its oldest
 };
 
 // How long a writer pauses while compaction owes more than `soft` bytes, so that it arrives at the
@@ -160,13 +160,17 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
 
   // The handle of a table that exists, wherever its tier is.
   TableRef make_table(TableMeta meta) const;
+  // Opens a table past the table cache, before it has a handle.
+  Result<std::shared_ptr<const TableReader>> open_table_reader(const TableMeta& meta) const;
   std::string table_path(const TableMeta& meta) const;
   // In the family's own directory, where every table is written.
   std::string local_table_path(uint64_t table_id) const;
   // Every table, level 0 first, each level in its order.
   std::vector<TableMeta> table_metas() const;
-  // Number of tables and their bytes, for each level.
-  std::vector<std::pair<uint64_t, uint64_t>> level_stats() const;
+  using TableFilter = korvel::base::FunctionRef<bool(const TableMeta&)>;
+  // In the same order.
+  TableList tables_where(TableFilter is_wanted) const;
+  void sort_by_smallest(TableList& tables) const;
   // InvalidArgs when the family's derived scheme is not registered.
   Result<PartitionScheme> partition_scheme() const;
 
@@ -176,14 +180,12 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // exist are empty.
 
   TableList own_tables(uint32_t level) const;
+  bool is_foreign(const TableMeta& meta) const;
   uint64_t level_bytes(uint32_t level) const;
   // What a level from 1 on may hold before compaction moves some of it deeper.
   uint64_t level_target(uint32_t level) const;
-  // The own tables of `source` and those of `target` that overlap them; nothing when one of the
-  // latter belongs to another database.
-  TableList pick_inputs(uint32_t source, uint32_t target) const;
-  // Appends the own tables of `level` that overlap [low, high]; true when it met a foreign one.
-  bool collect_overlapping(uint32_t level, std::string_view low, std::string_view high,
+  // Appends the tables of `level` that overlap [low, high], foreign ones too.
+  void collect_overlapping(uint32_t level, std::string_view low, std::string_view high,
                            TableList& out) const;
   // Whether a log is left of which all is in tables. The next open replays it, so deletions have to
   // stay as long as it does. To be asked after own_tables().
@@ -195,15 +197,23 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   // Recomputes what compaction owes, which write flow control looks at.
   void update_compaction_debt();
 
-  // The bottom level and its partitions.
-
   uint32_t bottom_level() const;
-  std::vector<PartitionSummary> bottom_partitions() const;
+
+  // Partitions. Tables get a partition's name at the bottom and keep it wherever they end up: a
+  // compaction can open a deeper level at any time.
+
+  std::vector<PartitionSummary> partitions() const;
   TableList partition_tables(std::string_view partition) const;
-  bool bottom_overlaps(std::string_view low, std::string_view high) const;
-  void add_to_bottom(TableRef table);
-  // Each table takes the place of the one with its id, or is added.
-  void replace_in_bottom(const TableList& tables);
+  // Whether a memtable or a table has an entry from `start` up to `end`, excluded; deletions count.
+  Result<bool> holds_entry_in(std::string_view start, std::string_view end) const;
+
+  // The caller of these three holds the key range of the tables. Readers see one step.
+
+  // Each table joins the bottom level, or level 0 where it would overlap another.
+  void attach_tables(const TableList& tables);
+  // The second table of each pair takes the place of the first, which has the same entries.
+  void replace_tables(const std::map<TableRef, TableRef>& replacements);
+  void remove_tables(const TableList& tables);
 
   // What compaction keeps from one run to the next.
   struct CompactionProgress {
@@ -230,7 +240,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   void edit_state(korvel::base::FunctionRef<void(CfState&)> edit);
   // The same for one level, which exists.
   void edit_level(uint32_t level, korvel::base::FunctionRef<void(TableList&)> edit);
-  void sort_by_smallest(TableList& tables) const;
+  TableOpenRequest open_request(const TableMeta& meta) const;
 
   Result<TableRef> write_table(const MemTable& memtable, uint64_t table_id) const;
 

@@ -1,29 +1,16 @@
 // The levels as compaction sees them: only tables that this database may rewrite and delete.
 #include <algorithm>
-#include <charconv>
 #include <filesystem>
 #include <unordered_set>
 
 #include "base/saturating.h"
 #include "peladb/family/column_family.h"
-#include "peladb/table/level_iterator.h"
+#include "peladb/table/object_name.h"
+#include "peladb/table/sorted_run.h"
 
 namespace peladb {
 
 namespace {
-
-// A table on a shared tier that another database published. Its object name ends in
-// "<nonce of its database>-<table number>"; one that can't be read is nobody's we know.
-bool is_foreign(const TableMeta& meta, const std::optional<uint64_t>& own_nonce) {
-  if (!meta.object) return false;
-  std::string_view name = *meta.object;
-  if (const size_t slash = name.rfind('/'); slash != name.npos) name.remove_prefix(slash + 1);
-  if (name.starts_with('+')) name.remove_prefix(1);
-  uint64_t nonce = 0;
-  const char* const end = name.data() + name.size();
-  const auto [next, error] = std::from_chars(name.data(), end, nonce, 16);
-  return error != std::errc() || next == end || *next != '-' || own_nonce != nonce;
-}
 
 const TableList& tables_of(const CfState& state, uint32_t level) {
   static const TableList NONE;
@@ -38,22 +25,17 @@ std::optional<std::chrono::nanoseconds> file_age(const std::string& path) {
   return std::filesystem::file_time_type::clock::now() - written;
 }
 
-// The tables that reach into [low, high]. Only level 0 has to be searched whole.
-TableList overlapping_tables(const TableList& tables, uint32_t level, const KeyOrder& order,
-                             std::string_view low, std::string_view high) {
-  TableList found;
-  for (size_t i = level == 0 ? 0 : find_table(tables, order, low); i < tables.size(); ++i) {
-    const TableMeta& meta = tables[i]->meta();
-    if (order.less(high, meta.smallest)) {
-      if (level != 0) break;
-      continue;
-    }
-    if (!order.less(meta.largest, low)) found.push_back(tables[i]);
-  }
-  return found;
+}  // namespace
+
+uint32_t ColumnFamily::bottom_level() const {
+  return static_cast<uint32_t>(state()->levels.size() - 1);
 }
 
-}  // namespace
+bool ColumnFamily::is_foreign(const TableMeta& meta) const {
+  if (!meta.object) return false;
+  const std::optional<uint64_t> nonce = nonce_of_object(*meta.object);
+  return !nonce || nonce != shared_->instance_nonce;
+}
 
 uint64_t ColumnFamily::level_target(uint32_t level) const {
   uint64_t target = config_.l1_base_bytes;
@@ -69,7 +51,7 @@ TableList ColumnFamily::own_tables(uint32_t level) const {
   const uint64_t logged_table = logged_table_.load();  // after the state, which may hold it
   TableList tables;
   for (const TableRef& table : tables_of(*current, level)) {
-    if (table->id() != logged_table && !is_foreign(table->meta(), shared_->instance_nonce)) {
+    if (table->id() != logged_table && !is_foreign(table->meta())) {
       tables.push_back(table);
     }
   }
@@ -80,48 +62,46 @@ uint64_t ColumnFamily::level_bytes(uint32_t level) const {
   const CfStateRef current = state();
   uint64_t bytes = 0;
   for (const TableRef& table : tables_of(*current, level)) {
-    if (!is_foreign(table->meta(), shared_->instance_nonce)) bytes += table->meta().size_bytes();
+    if (!is_foreign(table->meta())) bytes += table->meta().size_bytes();
   }
   return bytes;
 }
 
-TableList ColumnFamily::pick_inputs(uint32_t source, uint32_t target) const {
-  TableList inputs = own_tables(source);
-  if (inputs.empty() || source == target) return inputs;
-  const auto [low, high] = table_key_span(inputs, *comparator_);
-  if (collect_overlapping(target, low, high, inputs)) return {};
-  return inputs;
-}
-
-bool ColumnFamily::collect_overlapping(uint32_t level, std::string_view low, std::string_view high,
+void ColumnFamily::collect_overlapping(uint32_t level, std::string_view low, std::string_view high,
                                        TableList& out) const {
   const CfStateRef current = state();
-  for (TableRef& table :
-       overlapping_tables(tables_of(*current, level), level, KeyOrder(*comparator_), low, high)) {
-    if (is_foreign(table->meta(), shared_->instance_nonce)) return true;
-    out.push_back(std::move(table));
+  if (level >= current->runs.size()) return;
+  const KeyOrder order(*comparator_);
+  for (const SortedRun& run : *current->runs[level]) {
+    for (const TableRef& table : run.tables_from(low)) {
+      if (order.less(high, table->meta().smallest)) break;
+      out.push_back(table);
+    }
   }
-  return false;
 }
 
 void ColumnFamily::apply_compaction(const CompactionEdit& edit) {
+  const auto is_removed = [&](const TableRef& table) { return edit.removed.contains(table->id()); };
   edit_state([&](CfState& state) {
     while (state.levels.size() <= edit.output_level) {
       state.levels.push_back(std::make_shared<const TableList>());
     }
-    const auto replace = [&](uint32_t level) {
-      if (level >= state.levels.size()) return;
+    for (uint32_t level = 0; level < state.levels.size(); ++level) {
+      const bool is_output = level == edit.output_level;
+      const bool takes_set_aside = level == 0 && !edit.set_aside.empty();
+      if (!is_output && !takes_set_aside && std::ranges::none_of(state.level(level), is_removed)) {
+        continue;
+      }
       TableList tables = state.level(level);
-      std::erase_if(tables,
-                    [&](const TableRef& table) { return edit.removed.contains(table->id()); });
-      if (level == edit.output_level) {
+      std::erase_if(tables, is_removed);
+      if (is_output) {
         tables.insert(tables.end(), edit.added.begin(), edit.added.end());
         sort_by_smallest(tables);
       }
+      if (takes_set_aside)
+        tables.insert(tables.end(), edit.set_aside.begin(), edit.set_aside.end());
       state.levels[level] = std::make_shared<const TableList>(std::move(tables));
-    };
-    replace(edit.input_level);
-    if (edit.output_level != edit.input_level) replace(edit.output_level);
+    }
   });
 }
 

@@ -8,8 +8,7 @@
 #include "peladb/memtable/mem_table.h"
 #include "peladb/table/bloom.h"
 #include "peladb/table/level_iterator.h"
-#include "peladb/table/table_index.h"
-#include "peladb/table/table_iterator.h"
+#include "peladb/table/sorted_run.h"
 #include "peladb/table/table_reader.h"
 
 namespace peladb {
@@ -74,58 +73,36 @@ Result<Version> find_newest(const CfState& state, const KeyOrder& order, std::st
     look_in_memtable(*(*memtable)->memtable, key, read_seq, now, best);
   }
   const uint64_t hash = bloom_hash(key);
-  for (const TableRef& table : state.level(0)) {
-    const TableMeta& meta = table->meta();
-    if (!best.beaten_by(meta.max_seq) || order.less(key, meta.smallest) ||
-        order.less(meta.largest, key)) {
-      continue;
+  for (const auto& level : state.runs) {
+    for (const SortedRun& run : *level) {
+      const std::span<const TableRef> tables = run.tables_from(key);
+      if (tables.empty()) continue;
+      const Table& table = *tables.front();
+      if (!best.beaten_by(table.meta().max_seq) || order.less(key, table.meta().smallest)) continue;
+      KORVEL_TRY_VOID(look_in_table(table, key, hash, read_seq, now, best, counts));
     }
-    KORVEL_TRY_VOID(look_in_table(*table, key, hash, read_seq, now, best, counts));
-  }
-  for (size_t number = 1; number < state.levels.size(); ++number) {
-    const TableList& tables = state.level(number);
-    const size_t position = state.level_indexes[number]->find(key, 0);
-    if (position == tables.size()) continue;
-    const TableMeta& meta = tables[position]->meta();
-    if (!best.beaten_by(meta.max_seq) || order.less(key, meta.smallest)) continue;
-    KORVEL_TRY_VOID(look_in_table(*tables[position], key, hash, read_seq, now, best, counts));
   }
   return best;
 }
 
-// Which tables can hold keys of a scan's range.
-class ScanRange {
- public:
-  ScanRange(const KeyOrder& order, const Bound& lower, const Bound& upper)
-      : order_(order), lower_(lower), upper_(upper) {}
-
-  bool overlaps(const TableRef& table) const { return !ends_before(table) && !starts_after(table); }
-
-  // Those of a sorted level.
-  std::span<const TableRef> select(const TableList& tables) const {
-    const auto first = std::partition_point(
-        tables.begin(), tables.end(), [&](const TableRef& table) { return ends_before(table); });
-    const auto last = std::partition_point(
-        first, tables.end(), [&](const TableRef& table) { return !starts_after(table); });
-    return {first, last};
+// The tables that can hold keys of a scan's range.
+std::span<const TableRef> tables_between(const SortedRun& run, const KeyOrder& order,
+                                         const Bound& lower, const Bound& upper) {
+  std::span<const TableRef> tables =
+      lower.kind == Bound::Kind::Unbounded ? run.tables() : run.tables_from(lower.key);
+  if (lower.kind == Bound::Kind::Excluded && !tables.empty() &&
+      !order.less(lower.key, tables.front()->meta().largest)) {
+    tables = tables.subspan(1);
   }
-
- private:
-  bool ends_before(const TableRef& table) const {
-    if (lower_.kind == Bound::Kind::Unbounded) return false;
-    const int difference = order_.compare(table->meta().largest, lower_.key);
-    return difference < 0 || (difference == 0 && lower_.kind == Bound::Kind::Excluded);
-  }
-  bool starts_after(const TableRef& table) const {
-    if (upper_.kind == Bound::Kind::Unbounded) return false;
-    const int difference = order_.compare(table->meta().smallest, upper_.key);
-    return difference > 0 || (difference == 0 && upper_.kind == Bound::Kind::Excluded);
-  }
-
-  const KeyOrder& order_;
-  const Bound& lower_;
-  const Bound& upper_;
-};
+  if (upper.kind == Bound::Kind::Unbounded) return tables;
+  const auto starts_in_range = [&](const TableRef& table) {
+    const int difference = order.compare(table->meta().smallest, upper.key);
+    return difference < 0 || (difference == 0 && upper.kind == Bound::Kind::Included);
+  };
+  // Most scans end in their first table.
+  if (tables.size() > 1 && !starts_in_range(tables[1])) tables = tables.first(1);
+  return {tables.begin(), std::ranges::partition_point(tables, starts_in_range)};
+}
 
 }  // namespace
 
@@ -158,7 +135,6 @@ DbIterator ColumnFamily::new_iterator(CfStateRef state, uint64_t read_seq,
                                       std::unique_ptr<InternalIterator> own_writes, Bound lower,
                                       Bound upper, CacheUse cache_use) const {
   const KeyOrder order(*comparator_);
-  const ScanRange range(order, lower, upper);
   DbIterator::Sources sources;
   sources.comparator = comparator_;
   if (own_writes != nullptr) sources.iterators.push_back(std::move(own_writes));
@@ -167,15 +143,12 @@ DbIterator ColumnFamily::new_iterator(CfStateRef state, uint64_t read_seq,
        ++memtable) {
     sources.iterators.push_back(std::make_unique<MemTableIter>(*(*memtable)->memtable));
   }
-  for (const TableRef& table : state->level(0)) {
-    if (!range.overlaps(table)) continue;
-    sources.iterators.push_back(
-        std::make_unique<LevelIterator>(std::span(&table, 1), *comparator_, cache_use));
-  }
-  for (size_t number = 1; number < state->levels.size(); ++number) {
-    const auto tables = range.select(state->level(number));
-    if (tables.empty()) continue;
-    sources.iterators.push_back(std::make_unique<LevelIterator>(tables, *comparator_, cache_use));
+  for (const auto& level : state->runs) {
+    for (const SortedRun& run : *level) {
+      const auto tables = tables_between(run, order, lower, upper);
+      if (tables.empty()) continue;
+      sources.iterators.push_back(std::make_unique<LevelIterator>(tables, *comparator_, cache_use));
+    }
   }
   sources.owner = std::move(state);
   return DbIterator::from_sources(std::move(sources), read_seq,

@@ -15,7 +15,7 @@
 namespace peladb {
 
 class MemTable;
-class TableIndex;
+class SortedRun;
 class WalHandle;
 
 // A full memtable that waits to be flushed, and the logs that have to outlive it.
@@ -37,9 +37,8 @@ struct CfState {
   std::shared_ptr<MemTable> active;
   std::vector<std::shared_ptr<const ImmutableMemtable>> immutables;  // oldest first
   Levels levels;
-  // For each level but the first, its tables by their largest keys: point reads search this instead
-  // of going from table to table. ColumnFamily keeps it in step with `levels`.
-  std::vector<std::shared_ptr<const TableIndex>> level_indexes;
+  // For each level, its tables as reads search them. ColumnFamily keeps this in step with `levels`.
+  std::vector<std::shared_ptr<const std::vector<SortedRun>>> runs;
 
   const TableList& level(size_t number) const { return *levels[number]; }
 };

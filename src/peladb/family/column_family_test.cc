@@ -211,8 +211,7 @@ TEST_F(ColumnFamilyTest, RotatesAFullMemtableAndDropsItsLogOnceItIsFlushed) {
   EXPECT_EQ(metas[0].max_seq, 3U);
   EXPECT_EQ(metas[0].klog_bytes, fs::file_size(path("1.klog")));
   EXPECT_TRUE(metas[0].created_at);
-  EXPECT_EQ(family->level_stats(),
-            (std::vector<std::pair<uint64_t, uint64_t>>{{1, metas[0].klog_bytes}}));
+  EXPECT_EQ(metas[0].level, 0U);
 }
 
 // Merged away while a log still holds what it deleted, a deletion would be undone by a replay.
@@ -566,7 +565,7 @@ TEST_F(ColumnFamilyTest, LosesNothingBetweenWritersRotationsAndFlushes) {
   EXPECT_EQ(count(*open(tables).family), WRITERS * WRITES);
 }
 
-TEST_F(ColumnFamilyTest, SummarisesThePartitionsOfTheBottomLevel) {
+TEST_F(ColumnFamilyTest, SummarisesAndChangesPartitionsInEveryLevel) {
   fs::create_directory(path(""));
   struct Given {
     const char* smallest;
@@ -584,7 +583,7 @@ TEST_F(ColumnFamilyTest, SummarisesThePartitionsOfTheBottomLevel) {
   for (const Given& table : given) {
     TableMeta meta;
     meta.id = metas.size() + 1;
-    meta.level = 1;
+    meta.level = meta.id == 1 ? 1 : 2;
     meta.smallest = table.smallest;
     meta.largest = table.largest;
     meta.partition = table.partition;
@@ -594,7 +593,7 @@ TEST_F(ColumnFamilyTest, SummarisesThePartitionsOfTheBottomLevel) {
   }
   const auto family = open(metas).family;
 
-  const auto partitions = family->bottom_partitions();
+  const auto partitions = family->partitions();
   ASSERT_EQ(partitions.size(), 2U);
   const bool p_first = partitions[0].partition == "p";
   const PartitionSummary& p = partitions[p_first ? 0 : 1];
@@ -608,19 +607,21 @@ TEST_F(ColumnFamilyTest, SummarisesThePartitionsOfTheBottomLevel) {
   EXPECT_EQ(family->partition_tables("q").size(), 3U);
   EXPECT_EQ(family->partition_tables("").size(), 0U);
 
-  EXPECT_TRUE(family->bottom_overlaps("b", "b"));
-  EXPECT_FALSE(family->bottom_overlaps("bb", "bc"));
-  EXPECT_TRUE(family->bottom_overlaps("bb", "c"));
-
   TableMeta moved = metas[0];
   moved.tier.reset();
-  TableMeta added = metas[0];
-  added.id = 77;
-  added.smallest = added.largest = "dd";
-  family->replace_in_bottom({family->make_table(added), family->make_table(moved)});
+  family->replace_tables({{family->partition_tables("p")[0], family->make_table(moved)}});
+  TableList attached;
+  for (const char* key : {"dd", "dd", "d"}) {
+    TableMeta meta;
+    meta.id = 77 + attached.size();
+    meta.smallest = meta.largest = key;
+    attached.push_back(family->make_table(meta));
+  }
+  family->attach_tables(attached);
   std::string ids;
-  for (const TableMeta& meta : family->table_metas()) ids += fmt::format("{} ", meta.id);
-  EXPECT_EQ(ids, "1 2 77 3 4 5 6 ");
+  for (const TableMeta& meta : family->table_metas())
+    ids += fmt::format("{}@{} ", meta.id, meta.level);
+  EXPECT_EQ(ids, "79@0 78@0 1@1 2@2 77@2 3@2 4@2 5@2 6@2 ");
   EXPECT_EQ(family->partition_tables("p")[0]->meta().tier, std::nullopt);
 }
 

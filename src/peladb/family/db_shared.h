@@ -28,6 +28,8 @@ struct DbShared {
   std::optional<uint64_t> instance_nonce;  // which tables on a shared tier are this database's own
   bool read_only = false;
 
+  std::atomic<uint64_t> next_cache_id{1};  // what the caches will know the next table handle by
+
   FlushQueue flush_queue;
   CompactionQueue compaction_queue;
 

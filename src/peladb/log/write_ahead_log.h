@@ -20,6 +20,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/file.h"
@@ -34,6 +35,7 @@ namespace peladb {
 
 class MemTable;
 class WalHandle;
+struct LogDamage;
 
 class Wal {
  public:
@@ -160,8 +162,9 @@ std::string wal_stripe_path(const std::string& base_path, size_t stripe);
 
 // Inserts every record of the log at `base_path` that was written whole; missing files are skipped,
 // and a file ends at its first damaged frame. Returns the highest sequence, 0 if there was no
-// record.
-Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table);
+// record. `damages` gains the files in which a whole frame follows the damaged one.
+Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table,
+                            std::vector<LogDamage>* damages = nullptr);
 
 // Where the frames at the beginning of this file end that are whole and undamaged.
 std::expected<uint64_t, korvel::base::IoError> end_of_wal_frames(const korvel::base::File& file);

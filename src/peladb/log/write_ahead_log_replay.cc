@@ -10,6 +10,7 @@
 #include "base/file.h"
 #include "base/hash.h"
 #include "base/result.h"
+#include "peladb/log/damaged_log.h"
 #include "peladb/log/write_ahead_log.h"
 #include "peladb/memtable/mem_table.h"
 
@@ -78,15 +79,15 @@ std::expected<uint64_t, IoError> for_each_frame(const File& file, const Visit& v
   }
 }
 
-// Calls `visit` with each file of the log that exists.
+// Calls `visit` with the path and the opened file of each stripe that exists.
 template <typename Visit>
 Status for_each_file(const std::string& base_path, const Visit& visit) {
   for (size_t stripe = 0; stripe < Wal::STRIPES_MAX; ++stripe) {
-    auto file = File::open(wal_stripe_path(base_path, stripe), O_RDONLY);
+    const std::string path = wal_stripe_path(base_path, stripe);
+    auto file = File::open(path, O_RDONLY);
     if (!file && file.error().code == ENOENT) continue;
     if (!file) return std::unexpected(DbError::os(file.error().code));
-    if (const auto visited = visit(*file); !visited)
-      return std::unexpected(DbError::os(visited.error().code));
+    KORVEL_TRY_VOID(visit(path, *file));
   }
   return {};
 }
@@ -116,7 +117,8 @@ bool decode_wal_record(ByteReader& reader, WriteRecord& out) {
   return reader.read_bytes(key_bytes, out.key) && reader.read_bytes(value_bytes, out.value);
 }
 
-Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table) {
+Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table,
+                            std::vector<LogDamage>* damages) {
   uint64_t highest = 0;
   const auto insert = [&](std::string_view payload) {
     ByteReader records(payload);
@@ -128,8 +130,14 @@ Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table) {
     }
     return true;
   };
-  KORVEL_TRY_VOID(
-      for_each_file(base_path, [&](const File& file) { return for_each_frame(file, insert); }));
+  const auto replay_file = [&](const std::string& path, const File& file) -> Status {
+    KORVEL_TRY(end, for_each_frame(file, insert));
+    if (damages == nullptr) return {};
+    KORVEL_TRY(has_lost_frames, has_wal_frame_behind(file, end));
+    if (has_lost_frames) damages->push_back({path, end});
+    return {};
+  };
+  KORVEL_TRY_VOID(for_each_file(base_path, replay_file));
   return highest;
 }
 
@@ -138,7 +146,7 @@ std::expected<uint64_t, IoError> end_of_wal_frames(const File& file) {
 }
 
 Status sync_wal_files(const std::string& base_path) {
-  return for_each_file(base_path, [](const File& file) { return file.sync(); });
+  return for_each_file(base_path, [](const std::string&, const File& file) { return file.sync(); });
 }
 
 Status remove_wal_files(const std::string& base_path) {

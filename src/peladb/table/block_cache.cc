@@ -1,7 +1,8 @@
 #include "peladb/table/block_cache.h"
 
 #include <algorithm>
-#include <mutex>
+#include <iterator>
+#include <utility>
 
 namespace peladb {
 
@@ -10,72 +11,149 @@ namespace {
 // So that an insert into a shard of blocks that were all read lately still ends soon.
 constexpr int SECOND_CHANCES_MAX = 32;
 
+// Room for two blocks of the usual size, so that a bucket is hardly ever full.
+constexpr size_t BYTES_PER_BUCKET = 8 << 10;
+constexpr size_t BUCKETS_PER_SHARD_MAX = 1 << 16;
+
+// Evicted blocks are freed together, since that takes a look at all pins; they may take this part
+// of the budget.
+constexpr size_t EVICTED_SHARE = 32;
+constexpr size_t EVICTED_BYTES_MAX = 512 << 10;
+
+size_t charge_of(const Block& block) {
+  constexpr size_t ALLOCATOR_BYTES = 16;
+  return sizeof(Block) + block.size + ALLOCATOR_BYTES + sizeof(Block::Owner);
+}
+
+// Whether it is the block asked for, which then counts as read.
+bool claim(const Block& block, uint64_t table_id, uint64_t offset) {
+  if (block.table_id != table_id || block.offset != offset) return false;
+  if (!block.referenced.load(std::memory_order_relaxed)) {
+    block.referenced.store(true, std::memory_order_relaxed);
+  }
+  return true;
+}
+
+// For a block that cannot be evicted meanwhile.
+HeldBlock pin_or_copy(Block& block) {
+  HeldBlock pinned = HeldBlock::pin(&block);
+  return pinned ? std::move(pinned) : HeldBlock(Block::copy_of(block));
+}
+
 }  // namespace
 
-BlockCache::BlockCache(int64_t capacity_bytes)
-    : shard_capacity_bytes_(
-          capacity_bytes <= 0 ? 0
-                              : std::max<size_t>(static_cast<size_t>(capacity_bytes) / SHARDS, 1)) {
+BlockCache::BlockCache(int64_t capacity_bytes) {
+  if (capacity_bytes <= 0) return;
+  const size_t shard_bytes = static_cast<size_t>(capacity_bytes) / SHARDS;
+  buckets_per_shard_ = std::clamp<size_t>(shard_bytes / BYTES_PER_BUCKET, 1, BUCKETS_PER_SHARD_MAX);
+  evicted_bytes_max_ = std::min(shard_bytes / EVICTED_SHARE, EVICTED_BYTES_MAX);
+  const size_t other_bytes = buckets_per_shard_ * sizeof(Bucket) + evicted_bytes_max_;
+  queued_bytes_max_ = shard_bytes - std::min(shard_bytes, other_bytes);
+  buckets_ = std::vector<Bucket>(SHARDS * buckets_per_shard_);
 }
 
-size_t BlockCache::KeyHash::operator()(const Key& key) const {
-  uint64_t hash = (key.offset ^ (key.table_id * 0x9E3779B97F4A7C15)) * 0xBF58476D1CE4E5B9;
-  return hash ^ (hash >> 32);
+BlockCache::Place BlockCache::place_of(uint64_t table_id, uint64_t offset) {
+  const uint64_t key = offset ^ (table_id * 0x100000001B3);
+  const size_t shard = (key ^ (key >> 33)) % SHARDS;
+  const uint64_t hash = key * 0x9E3779B97F4A7C15;
+  const size_t bucket = ((hash >> 32) * buckets_per_shard_) >> 32;
+  return {shards_[shard], buckets_[shard * buckets_per_shard_ + bucket],
+          static_cast<uint8_t>(hash >> 32)};
 }
 
-size_t BlockCache::shard_of(const Key& key) {
-  const uint64_t hash = key.offset ^ (key.table_id * 0x100000001B3);
-  return (hash ^ (hash >> 33)) % SHARDS;
-}
-
-SharedBlock BlockCache::get(uint64_t table_id, uint64_t offset) const {
-  if (shard_capacity_bytes_ == 0) return {};
-  const Key key{table_id, offset};
-  const Shard& shard = shards_[shard_of(key)];
-  SharedBlock block;
-  {
-    const std::shared_lock guard(shard.lock);
-    if (const auto found = shard.entries.find(key); found != shard.entries.end()) {
-      const Entry& entry = found->second;
-      if (!entry.referenced.load(std::memory_order_relaxed)) {
-        entry.referenced.store(true, std::memory_order_relaxed);
-      }
-      block = entry.block;
-    }
-  }
+HeldBlock BlockCache::get(uint64_t table_id, uint64_t offset) {
+  if (buckets_.empty()) return {};
+  HeldBlock block = find(table_id, offset);
   (block ? hits_ : misses_).add();
   return block;
 }
 
-void BlockCache::insert(uint64_t table_id, uint64_t offset, SharedBlock block) {
-  if (shard_capacity_bytes_ == 0) return;
-  const Key key{table_id, offset};
-  Shard& shard = shards_[shard_of(key)];
-  const std::unique_lock guard(shard.lock);
-  const auto [inserted, is_new] = shard.entries.try_emplace(key);
-  if (!is_new) {
-    inserted->second.referenced.store(true, std::memory_order_relaxed);
-    return;
-  }
-  shard.used_bytes += block.size();
-  inserted->second.block = std::move(block);
-  shard.queue.push_back(key);
-
-  int second_chances = 0;
-  while (shard.used_bytes > shard_capacity_bytes_ && shard.entries.size() > 1) {
-    const Key oldest = shard.queue.front();
-    shard.queue.pop_front();
-    const auto victim = shard.entries.find(oldest);
-    if (victim->second.referenced.load(std::memory_order_relaxed) &&
-        second_chances < SECOND_CHANCES_MAX) {
-      ++second_chances;
-      victim->second.referenced.store(false, std::memory_order_relaxed);
-      shard.queue.push_back(oldest);
-    } else {
-      shard.used_bytes -= victim->second.block.size();
-      shard.entries.erase(victim);
+HeldBlock BlockCache::find(uint64_t table_id, uint64_t offset) {
+  const Place place = place_of(table_id, offset);
+  for (size_t way = 0; way < WAYS; ++way) {
+    if (place.bucket.tags[way].load(std::memory_order_relaxed) != place.tag) continue;
+    Block* const block = place.bucket.blocks[way].load(std::memory_order_relaxed);
+    if (block == nullptr) continue;
+    HeldBlock held = HeldBlock::pin(block);
+    if (!held) [[unlikely]] {
+      const std::lock_guard lock(place.shard.mutex);
+      return find_locked(place, table_id, offset);
     }
+    // Still there after it was pinned: whoever evicts it from now on finds the pin.
+    if (place.bucket.blocks[way].load() == block && claim(*block, table_id, offset)) return held;
   }
+  return {};
+}
+
+HeldBlock BlockCache::find_locked(const Place& place, uint64_t table_id, uint64_t offset) {
+  for (size_t way = 0; way < WAYS; ++way) {
+    if (place.bucket.tags[way].load(std::memory_order_relaxed) != place.tag) continue;
+    Block* const block = place.bucket.blocks[way].load(std::memory_order_relaxed);
+    if (block != nullptr && claim(*block, table_id, offset)) return pin_or_copy(*block);
+  }
+  return {};
+}
+
+HeldBlock BlockCache::insert(uint64_t table_id, uint64_t offset, Block::Owner block) {
+  if (buckets_.empty()) return HeldBlock(std::move(block));
+  block->table_id = table_id;
+  block->offset = offset;
+  const Place place = place_of(table_id, offset);
+  std::unique_lock lock(place.shard.mutex);
+  if (HeldBlock cached = find_locked(place, table_id, offset)) return cached;
+  HeldBlock held = pin_or_copy(*block);
+  link(place, std::move(block));
+  evict_to_budget(place.shard);
+  if (place.shard.newly_evicted_bytes > evicted_bytes_max_) {
+    place.shard.newly_evicted_bytes = 0;
+    std::vector<Block::Owner> evicted = std::exchange(place.shard.evicted, {});
+    lock.unlock();
+    free_unpinned(place.shard, std::move(evicted));
+  }
+  return held;
+}
+
+// In a full bucket it takes the place of another, which stays in the queue until it is evicted.
+void BlockCache::link(const Place& place, Block::Owner block) {
+  auto& blocks = place.bucket.blocks;
+  size_t way = 0;
+  while (way < WAYS && blocks[way].load(std::memory_order_relaxed) != nullptr) ++way;
+  if (way == WAYS) way = place.tag % WAYS;
+  Block* const linked = place.shard.queue.emplace_back(std::move(block)).get();
+  place.shard.queued_bytes += charge_of(*linked);
+  place.bucket.tags[way].store(place.tag, std::memory_order_relaxed);
+  blocks[way].store(linked);
+}
+
+void BlockCache::evict_to_budget(Shard& shard) {
+  int second_chances = 0;
+  while (shard.queued_bytes > queued_bytes_max_ && shard.queue.size() > 1) {
+    Block& oldest = *shard.queue.front();
+    if (oldest.referenced.load(std::memory_order_relaxed) && second_chances < SECOND_CHANCES_MAX) {
+      ++second_chances;
+      oldest.referenced.store(false, std::memory_order_relaxed);
+      shard.queue.push_back(std::move(shard.queue.front()));
+    } else {
+      shard.evicted.push_back(std::move(shard.queue.front()));
+      for (auto& way : place_of(oldest.table_id, oldest.offset).bucket.blocks) {
+        if (way.load(std::memory_order_relaxed) == &oldest) way.store(nullptr);
+      }
+      shard.queued_bytes -= charge_of(oldest);
+      shard.newly_evicted_bytes += charge_of(oldest);
+    }
+    shard.queue.pop_front();
+  }
+}
+
+// Running out of memory ends the process: unwinding would free blocks under their readers.
+void BlockCache::free_unpinned(Shard& shard, std::vector<Block::Owner> evicted) noexcept {
+  const std::vector<const Block*> pinned = HeldBlock::pinned_blocks();
+  std::erase_if(evicted, [&](const Block::Owner& block) {
+    return !std::ranges::binary_search(pinned, block.get());
+  });
+  if (evicted.empty()) return;
+  const std::lock_guard lock(shard.mutex);
+  std::ranges::move(evicted, std::back_inserter(shard.evicted));
 }
 
 }  // namespace peladb

@@ -1,8 +1,11 @@
 // The cache of decompressed table blocks, shared by every column family of a database.
 //
 // Only blocks that cannot be read in place get here: compressed ones, and those of tiers whose
-// files cannot be mapped. Any number of threads may call it; a lookup takes one of 16 locks shared.
-// Blocks are immutable and shared by reference, so an evicted one lives on with its last reader.
+// files cannot be mapped. Each was verified on its way in.
+//
+// Threads: any. A hit takes no lock and writes to nothing that other threads use (held_block.h); an
+// insert takes the lock of one of 16 shards.
+// Lifetime: a block that is handed out stays readable when it is evicted, but not beyond the cache.
 #pragma once
 
 #include <array>
@@ -10,74 +13,66 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <memory>
-#include <shared_mutex>
-#include <string_view>
-#include <unordered_map>
-#include <utility>
+#include <mutex>
+#include <vector>
 
 #include "peladb/common/striped.h"
+#include "peladb/table/held_block.h"
 
 namespace peladb {
 
-// An immutable run of bytes with shared ownership; empty and without bytes when default-made.
-class SharedBlock {
- public:
-  SharedBlock() = default;
-  SharedBlock(std::shared_ptr<const char[]> bytes, size_t length)
-      : bytes_(std::move(bytes)), length_(length) {}
-
-  explicit operator bool() const { return bytes_ != nullptr; }
-  std::string_view view() const { return {bytes_.get(), length_}; }
-  size_t size() const { return length_; }
-
- private:
-  std::shared_ptr<const char[]> bytes_;
-  size_t length_ = 0;
-};
-
 class BlockCache {
  public:
-  // A budget of 0 or less makes a cache that keeps nothing.
+  // The budget covers the blocks, the index and what waits to be freed. One of 0 or less makes a
+  // cache that keeps nothing.
   explicit BlockCache(int64_t capacity_bytes);
 
-  // The block at `offset` of the table's key file; without bytes when it is not cached.
-  SharedBlock get(uint64_t table_id, uint64_t offset) const;
-  // Keeps the cached block when there is one already.
-  void insert(uint64_t table_id, uint64_t offset, SharedBlock block);
+  // The block at `offset` of the table's key file; nothing when it is not cached.
+  HeldBlock get(uint64_t table_id, uint64_t offset);
+  // Keeps the cached block when there is one already. Returns either.
+  HeldBlock insert(uint64_t table_id, uint64_t offset, Block::Owner block);
 
   uint64_t hits() const { return hits_.sum(); }
   uint64_t misses() const { return misses_.sum(); }
 
  private:
   static constexpr size_t SHARDS = 16;
+  static constexpr size_t WAYS = 7;
 
-  struct Key {
-    uint64_t table_id;
-    uint64_t offset;
-    bool operator==(const Key&) const = default;
+  // The blocks of one hash value, in one cache line. A tag is a further byte of a block's hash: it
+  // spares a lookup the other blocks. Written under the lock of its shard.
+  struct alignas(64) Bucket {
+    std::array<std::atomic<Block*>, WAYS> blocks{};
+    std::array<std::atomic<uint8_t>, WAYS> tags{};
   };
-  struct KeyHash {
-    size_t operator()(const Key& key) const;
+  struct alignas(STRIPE_ALIGNMENT) Shard {
+    std::mutex mutex;                // guards the rest
+    std::deque<Block::Owner> queue;  // in the order in which they are looked at for eviction
+    size_t queued_bytes = 0;
+    std::vector<Block::Owner> evicted;  // no bucket names them, but a reader may still
+    size_t newly_evicted_bytes = 0;     // since the last look at the pins
   };
-  struct Entry {
-    SharedBlock block;
-    // Set by lookups under the shared lock; an entry with it set survives one eviction.
-    mutable std::atomic<bool> referenced = false;
-  };
-  struct alignas(64) Shard {
-    mutable std::shared_mutex lock;
-    std::unordered_map<Key, Entry, KeyHash> entries;
-    std::deque<Key> queue;  // in the order in which they are looked at for eviction
-    size_t used_bytes = 0;
+  struct Place {
+    Shard& shard;
+    Bucket& bucket;
+    uint8_t tag;
   };
 
-  static size_t shard_of(const Key& key);
+  Place place_of(uint64_t table_id, uint64_t offset);
+  HeldBlock find(uint64_t table_id, uint64_t offset);
+  // The shard's lock is held for these three.
+  static HeldBlock find_locked(const Place& place, uint64_t table_id, uint64_t offset);
+  static void link(const Place& place, Block::Owner block);
+  void evict_to_budget(Shard& shard);
+  static void free_unpinned(Shard& shard, std::vector<Block::Owner> evicted) noexcept;
 
-  size_t shard_capacity_bytes_;  // 0: the cache is off
+  size_t buckets_per_shard_ = 0;  // 0: the cache is off
+  size_t queued_bytes_max_ = 0;   // for each shard, like the next
+  size_t evicted_bytes_max_ = 0;
+  std::vector<Bucket> buckets_;
   std::array<Shard, SHARDS> shards_;
-  mutable StripedCounter hits_;
-  mutable StripedCounter misses_;
+  StripedCounter hits_;
+  StripedCounter misses_;
 };
 
 }  // namespace peladb

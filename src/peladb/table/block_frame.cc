@@ -1,6 +1,5 @@
 #include "peladb/table/block_frame.h"
 
-#include <memory>
 #include <utility>
 
 #include <fmt/format.h>
@@ -55,7 +54,7 @@ std::expected<size_t, DbError> encode_block_frame(std::string& out, Compression 
   return sizeof(header) + stored.size();
 }
 
-std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes, bool verify_checksum) {
+std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes) {
   if (bytes.size() < BLOCK_FRAME_HEADER_BYTES) return corruption("block: short header");
   const auto codec_id = static_cast<uint8_t>(bytes[0]);
   if (codec_id > codec::ID_MAX) return corruption(fmt::format("block: bad algorithm {}", codec_id));
@@ -64,27 +63,27 @@ std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes, boo
     return corruption("block: truncated payload");
   }
   const std::string_view stored = bytes.substr(BLOCK_FRAME_HEADER_BYTES, stored_length);
-  if (verify_checksum && base::crc32(stored) != base::load_le32(bytes.data() + 9)) {
+  if (base::crc32(stored) != base::load_le32(bytes.data() + 9)) {
     return corruption("block: checksum mismatch");
   }
   return BlockFrame{stored, base::load_le32(bytes.data() + 5), static_cast<Compression>(codec_id)};
 }
 
 std::expected<DecodedBlock, DbError> decode_block_frame(std::string_view bytes) {
-  KORVEL_TRY(frame, parse_block_frame(bytes, true));
+  KORVEL_TRY(frame, parse_block_frame(bytes));
   if (!raw_length_is_possible(frame)) return corruption("block: raw length mismatch");
   KORVEL_TRY(block, codec::decompress(frame.algorithm, frame.stored, frame.raw_len));
   if (block.size() != frame.raw_len) return corruption("block: raw length mismatch");
   return DecodedBlock{std::move(block), frame.consumed()};
 }
 
-std::expected<SharedBlock, DbError> decompress_block_frame(const BlockFrame& frame) {
+std::expected<Block::Owner, DbError> decompress_block_frame(const BlockFrame& frame) {
   if (!raw_length_is_possible(frame)) return corruption("block: raw length mismatch");
-  auto buffer = std::make_shared_for_overwrite<char[]>(frame.raw_len);
+  Block::Owner block = Block::allocate(frame.raw_len);
   KORVEL_TRY(length,
-             codec::decompress_into(frame.algorithm, frame.stored, buffer.get(), frame.raw_len));
+             codec::decompress_into(frame.algorithm, frame.stored, block->bytes(), frame.raw_len));
   if (length != frame.raw_len) return corruption("block: raw length mismatch");
-  return SharedBlock(std::move(buffer), length);
+  return block;
 }
 
 }  // namespace peladb

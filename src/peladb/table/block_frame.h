@@ -12,7 +12,7 @@
 
 #include "peladb/common/db_error.h"
 #include "peladb/common/options.h"
-#include "peladb/table/block_cache.h"
+#include "peladb/table/held_block.h"
 
 namespace peladb {
 
@@ -41,11 +41,10 @@ std::expected<size_t, DbError> encode_block_frame(std::string& out, Compression 
 // Reads the frame at the start of `bytes`; what follows it is ignored.
 std::expected<DecodedBlock, DbError> decode_block_frame(std::string_view bytes);
 
-// Reads the header only and copies nothing. A reader that has seen the checksum hold once may leave
-// it out.
-std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes, bool verify_checksum);
+// Reads the header and verifies the checksum; copies nothing.
+std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes);
 
-// The raw block of a parsed frame, in a buffer that readers and the block cache can share.
-std::expected<SharedBlock, DbError> decompress_block_frame(const BlockFrame& frame);
+// The raw block of a parsed frame, in a buffer that the block cache can take over.
+std::expected<Block::Owner, DbError> decompress_block_frame(const BlockFrame& frame);
 
 }  // namespace peladb

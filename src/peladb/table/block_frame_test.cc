@@ -55,9 +55,9 @@ TEST(BlockFrame, EveryCodecReturnsTheBlock) {
     EXPECT_EQ(decoded->block, block);
     EXPECT_EQ(decoded->consumed, *length);
 
-    const auto shared = decompress_block_frame(*parse_block_frame(frame, true));
+    const auto shared = decompress_block_frame(*parse_block_frame(frame));
     ASSERT_TRUE(shared);
-    EXPECT_EQ(shared->view(), block);
+    EXPECT_EQ((*shared)->view(), block);
   }
 }
 
@@ -71,7 +71,7 @@ TEST(BlockFrame, StoresWhatDoesNotShrinkAsItIs) {
     const std::string noise = random_bytes(16, 1);
     std::string frame;
     ASSERT_TRUE(encode_block_frame(frame, codec, noise));
-    const auto parsed = parse_block_frame(frame, true);
+    const auto parsed = parse_block_frame(frame);
     ASSERT_TRUE(parsed);
     EXPECT_EQ(parsed->algorithm, Compression::None);
     EXPECT_EQ(parsed->stored, noise);
@@ -92,11 +92,10 @@ TEST(BlockFrame, NamesWhatIsDamaged) {
   std::string flipped = frame;
   flipped.back() ^= 1;
   EXPECT_EQ(message_of(decode_block_frame(flipped).error()), "block: checksum mismatch");
-  EXPECT_TRUE(parse_block_frame(flipped, false));
   std::string other_length = frame;
   other_length[5] ^= 1;
   EXPECT_EQ(message_of(decode_block_frame(other_length).error()), "block: raw length mismatch");
-  EXPECT_TRUE(parse_block_frame(other_length, true));
+  EXPECT_TRUE(parse_block_frame(other_length));
 }
 
 // The raw length is outside the checksum.
@@ -110,7 +109,7 @@ TEST(BlockFrame, AWrongRawLengthIsAnErrorAndAllocatesNothingForIt) {
       SCOPED_TRACE(testing::Message() << static_cast<int>(codec) << " " << claimed);
       korvel::base::store_le32(frame.data() + 5, claimed);
       EXPECT_FALSE(decode_block_frame(frame));
-      EXPECT_FALSE(decompress_block_frame(*parse_block_frame(frame, true)));
+      EXPECT_FALSE(decompress_block_frame(*parse_block_frame(frame)));
     }
   }
 }

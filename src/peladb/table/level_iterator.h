@@ -1,4 +1,4 @@
-// Walks the tables of one sorted level as a single source. Tables are opened as the walk reaches
+// Walks the tables of one sorted run as a single source. Tables are opened as the walk reaches
 // them, so a scan costs what it reads and not what its range could hold.
 #pragma once
 

@@ -1,5 +1,5 @@
-// The open tables of a database, found by table id and bounded in number and in the bytes that
-// their indexes and filters keep in memory.
+// The open tables of a database, found by the id of their request and bounded in number and in the
+// bytes that their indexes and filters keep in memory.
 //
 // Any number of threads may call it. No lock is held while a table is opened. A table that is
 // evicted or removed closes when its last user lets go of it.

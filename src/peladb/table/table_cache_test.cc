@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -16,10 +17,10 @@
 namespace peladb {
 namespace {
 
-SharedBlock block(std::string_view bytes) {
-  auto buffer = std::make_shared<char[]>(bytes.size());
-  bytes.copy(buffer.get(), bytes.size());
-  return SharedBlock(buffer, bytes.size());
+Block::Owner block(std::string_view bytes) {
+  Block::Owner made = Block::allocate(static_cast<uint32_t>(bytes.size()));
+  bytes.copy(made->bytes(), bytes.size());
+  return made;
 }
 
 TEST(BlockCache, WithoutABudgetKeepsAndCountsNothing) {
@@ -46,11 +47,39 @@ TEST(BlockCache, ABlockReadSinceItsInsertionSurvives) {
   cache.insert(0, 0, block("old"));
   cache.insert(0, 16, block("new"));
   EXPECT_FALSE(cache.get(0, 0));
-  const SharedBlock held = cache.get(0, 16);
+  const HeldBlock held = cache.get(0, 16);
   EXPECT_EQ(held.view(), "new");
   cache.insert(0, 32, block("newer"));
   EXPECT_FALSE(cache.get(0, 32));
   EXPECT_EQ(cache.get(0, 16).view(), "new");
+}
+
+// Each thread holds on to more blocks than it can pin, while all are evicted many times over.
+TEST(BlockCache, BlocksStayReadableWhileTheyAreHeld) {
+  const auto content = [](uint64_t number) {
+    return std::to_string(number) + std::string(300, '.');
+  };
+  BlockCache cache(200'000);
+  {
+    std::vector<std::jthread> threads;
+    for (uint64_t thread = 0; thread < 4; ++thread) {
+      threads.emplace_back([&, thread] {
+        std::minstd_rand random(thread + 1);
+        std::vector<std::pair<uint64_t, HeldBlock>> held(thread == 0 ? 400 : 10);
+        for (size_t i = 0; i < 30'000; ++i) {
+          auto& [number, kept] = held[i % held.size()];
+          ASSERT_TRUE(!kept || kept.view() == content(number));
+          number = random() % 1000;
+          kept = cache.get(number % 3, number);
+          if (!kept) kept = cache.insert(number % 3, number, block(content(number)));
+        }
+      });
+    }
+  }
+  EXPECT_GT(cache.hits(), 10'000u);
+  size_t cached = 0;
+  for (uint64_t number = 0; number < 1000; ++number) cached += bool(cache.get(number % 3, number));
+  EXPECT_LT(cached * (300 + sizeof(Block)), 200'000u);
 }
 
 class TableCacheTest : public testing::Test {

@@ -6,7 +6,7 @@
 namespace peladb {
 
 TableIter::TableIter(std::shared_ptr<const TableReader> table, CacheUse use)
-    : table_(std::move(table)), cache_use_(use) {}
+    : table_(std::move(table)), access_{.cache_use = use} {}
 
 void TableIter::fail(DbError error) {
   valid_ = false;
@@ -16,7 +16,7 @@ void TableIter::fail(DbError error) {
 bool TableIter::enter_block(size_t block) {
   valid_ = false;
   if (block >= table_->index().size()) return false;
-  auto handle = table_->read_block(block, cache_use_);
+  auto handle = table_->read_block(block, access_);
   if (!handle) {
     fail(std::move(handle).error());
     return false;
@@ -70,7 +70,7 @@ void TableIter::seek(std::string_view key, uint64_t sequence) {
   const size_t block = table_->index().find(key, sequence);
   if (block == table_->index().size()) return;
   BlockSearch search;
-  if (auto searched = table_->search_block(block, key, sequence, search, cache_use_); !searched) {
+  if (auto searched = table_->search_block(block, key, sequence, search, access_); !searched) {
     fail(std::move(searched).error());
     return;
   }
@@ -98,7 +98,7 @@ Status TableIter::append_value(std::string& out) const {
     out.append(entry_.value);
     return {};
   }
-  return table_->read_value_into(value_reference_, value_length_, out);
+  return table_->read_value_into(value_reference_, value_length_, out, access_);
 }
 
 }  // namespace peladb

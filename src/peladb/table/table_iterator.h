@@ -32,7 +32,7 @@ class TableIter final : public InternalIterator {
   void fail(DbError error);
 
   const std::shared_ptr<const TableReader> table_;
-  const CacheUse cache_use_;
+  mutable TableAccess access_;
 
   size_t block_number_ = 0;
   TableBlock block_;

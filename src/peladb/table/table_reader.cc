@@ -35,27 +35,38 @@ Result<std::string> read_framed_block(const TierReader& file, uint64_t file_leng
   return std::move(decoded.block);
 }
 
+Result<TableFooter> read_footer(const TierReader& file, uint64_t file_length) {
+  if (file_length < TABLE_FOOTER_BYTES) return corruption();
+  char bytes[TABLE_FOOTER_BYTES];
+  KORVEL_TRY_VOID(file.read_exact_at(bytes, file_length - TABLE_FOOTER_BYTES));
+  return TableFooter::decode({bytes, TABLE_FOOTER_BYTES});
+}
+
+Result<BlockFrame> verified_frame(std::string_view bytes) {
+  KORVEL_TRY(frame, parse_block_frame(bytes));
+  if (frame.consumed() != bytes.size()) return corruption();
+  return frame;
+}
+
+BlockHandle handle_of(HeldBlock block) { return BlockHandle{block.view(), std::move(block)}; }
+
 }  // namespace
 
-TableReader::TableReader(TableOpenRequest request, TableFooter footer)
+TableReader::TableReader(TableOpenRequest request)
     : request_(std::move(request)),
       order_(*request_.comparator),
-      footer_(footer),
-      index_(*request_.comparator),
-      value_log_(value_log_path(request_.klog_path), request_.storage,
-                 (footer.flags & FLAG_FRAMED_VALUES) != 0) {}
+      key_file_(request_.storage, request_.klog_path),
+      index_(*request_.comparator) {}
 
 Result<std::shared_ptr<const TableReader>> TableReader::open(const TableOpenRequest& request) {
-  KORVEL_TRY(file, request.storage->open(request.klog_path));
-  KORVEL_TRY(file_length, file->len());
-  if (file_length < TABLE_FOOTER_BYTES) return corruption();
-  char footer_bytes[TABLE_FOOTER_BYTES];
-  KORVEL_TRY_VOID(file->read_exact_at(footer_bytes, file_length - TABLE_FOOTER_BYTES));
-  KORVEL_TRY(footer, TableFooter::decode({footer_bytes, TABLE_FOOTER_BYTES}));
-
   TableOpenRequest own_request = request;
   own_request.slot = nullptr;  // it may hold this reader
-  const std::shared_ptr<TableReader> reader(new TableReader(std::move(own_request), footer));
+  const std::shared_ptr<TableReader> reader(new TableReader(std::move(own_request)));
+  KORVEL_TRY(file, reader->key_file_.reader());
+  KORVEL_TRY(file_length, file->len());
+  KORVEL_TRY_ASSIGN(reader->footer_, read_footer(*file, file_length));
+  reader->value_log_.emplace(value_log_path(request.klog_path), request.storage,
+                             (reader->footer_.flags & FLAG_FRAMED_VALUES) != 0);
   KORVEL_TRY_VOID(reader->load(*file, file_length));
   if (request.storage->supports_mmap()) {
     const std::optional<int> fd = file->local_file();
@@ -71,7 +82,8 @@ Result<std::shared_ptr<const TableReader>> TableReader::open(const TableOpenRequ
 // entries with strange keys: at the end of the first block they are out of order.
 Status TableReader::check_restart_flag() const {
   if (has_restarts() || index_.empty()) return {};
-  KORVEL_TRY(handle, read_block(0));
+  TableAccess access;
+  KORVEL_TRY(handle, read_block(0, access));
   const char* const end = handle.bytes.data() + handle.bytes.size();
   TableEntry entry;
   std::string_view last_key = first_key_;
@@ -175,7 +187,8 @@ Result<TableLookup> TableReader::find(std::string_view key, uint64_t read_sequen
   const size_t block = index_.find(key, read_sequence);
   if (block == index_.size()) return lookup;
   BlockSearch search;
-  KORVEL_TRY_VOID(search_block(block, key, read_sequence, search));
+  TableAccess access;
+  KORVEL_TRY_VOID(search_block(block, key, read_sequence, search, access));
   const TableEntry& entry = search.entry;
   if (!search.found || order_.compare(entry.key, key) != 0) return lookup;
   lookup.found = true;
@@ -192,8 +205,8 @@ Result<TableLookup> TableReader::find(std::string_view key, uint64_t read_sequen
 }
 
 Status TableReader::search_block(size_t block, std::string_view key, uint64_t sequence,
-                                 BlockSearch& search, CacheUse use) const {
-  KORVEL_TRY_ASSIGN(search.handle, read_block(block, use));
+                                 BlockSearch& search, TableAccess& access) const {
+  KORVEL_TRY_ASSIGN(search.handle, read_block(block, access));
   const std::string_view bytes = search.handle.bytes;
   BlockHint* const hint = hints_ == nullptr ? nullptr : &hints_[block];
   TableBlock::Found found;
@@ -214,7 +227,8 @@ Status TableReader::search_block(size_t block, std::string_view key, uint64_t se
 
 Status TableReader::append_value(const TableLookup& lookup, std::string& out) const {
   if (lookup.separated) {
-    return value_log_.append(lookup.value_reference, lookup.value_length, out);
+    TableAccess access;
+    return read_value_into(lookup.value_reference, lookup.value_length, out, access);
   }
   out.append(lookup.value);
   return {};
@@ -230,15 +244,17 @@ Result<TableLookup> TableReader::get(std::string_view key, uint64_t read_sequenc
   return lookup;
 }
 
-Result<BlockHandle> TableReader::read_block(size_t block, CacheUse use) const {
+Result<BlockHandle> TableReader::read_block(size_t block, TableAccess& access) const {
   const BlockSpan& span = index_.span(block);
-  return block_states_ != nullptr ? read_mapped_block(block, span, use)
-                                  : read_unmapped_block(span, use);
+  return block_states_ != nullptr ? read_mapped_block(block, span, access.cache_use)
+                                  : read_unmapped_block(span, access);
 }
 
-BlockHandle TableReader::keep_block(const BlockSpan& span, SharedBlock raw, CacheUse use) const {
-  if (use == CacheUse::Fill) request_.block_cache->insert(request_.id, span.offset, raw);
-  return BlockHandle{raw.view(), std::move(raw)};
+Result<BlockHandle> TableReader::decompress(const BlockSpan& span, const BlockFrame& frame,
+                                            CacheUse use) const {
+  KORVEL_TRY(raw, decompress_block_frame(frame));
+  if (use == CacheUse::Bypass) return handle_of(HeldBlock(std::move(raw)));
+  return handle_of(request_.block_cache->insert(request_.id, span.offset, std::move(raw)));
 }
 
 Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan& span,
@@ -246,47 +262,36 @@ Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan
   std::atomic<BlockState>& state = block_states_[block];
   const std::string_view bytes = map_.bytes().substr(span.offset, span.length);
   const BlockState known = state.load(std::memory_order_relaxed);
-  switch (known) {
-    case BlockState::Plain:
-      return BlockHandle{bytes.substr(BLOCK_FRAME_HEADER_BYTES), {}};
-    case BlockState::Compressed:
-      if (SharedBlock cached = request_.block_cache->get(request_.id, span.offset)) {
-        return BlockHandle{cached.view(), std::move(cached)};
-      }
-      break;
-    case BlockState::Unknown:
-      break;
+  if (known == BlockState::Plain && use == CacheUse::Fill) {
+    return BlockHandle{bytes.substr(BLOCK_FRAME_HEADER_BYTES), {}};
   }
-  KORVEL_TRY(frame, parse_block_frame(bytes, known == BlockState::Unknown));
-  if (frame.consumed() != bytes.size()) return corruption();
-  if (frame.algorithm == Compression::None && frame.raw_len == frame.stored.size()) {
-    state.store(BlockState::Plain, std::memory_order_relaxed);
-    return BlockHandle{frame.stored, {}};
+  if (known == BlockState::Compressed) {
+    if (HeldBlock cached = request_.block_cache->get(request_.id, span.offset)) {
+      return handle_of(std::move(cached));
+    }
   }
-  state.store(BlockState::Compressed, std::memory_order_relaxed);
-  KORVEL_TRY(raw, decompress_block_frame(frame));
-  return keep_block(span, std::move(raw), use);
+  // A compressed block is verified every time: compactions trust what they find in the cache.
+  KORVEL_TRY(frame, verified_frame(bytes));
+  const bool is_plain =
+      frame.algorithm == Compression::None && frame.raw_len == frame.stored.size();
+  if (known == BlockState::Unknown) {
+    state.store(is_plain ? BlockState::Plain : BlockState::Compressed, std::memory_order_relaxed);
+  }
+  if (is_plain) return BlockHandle{frame.stored, {}};
+  return decompress(span, frame, use);
 }
 
-Result<BlockHandle> TableReader::read_unmapped_block(const BlockSpan& span, CacheUse use) const {
-  if (SharedBlock cached = request_.block_cache->get(request_.id, span.offset)) {
-    return BlockHandle{cached.view(), std::move(cached)};
+Result<BlockHandle> TableReader::read_unmapped_block(const BlockSpan& span,
+                                                     TableAccess& access) const {
+  if (HeldBlock cached = request_.block_cache->get(request_.id, span.offset)) {
+    return handle_of(std::move(cached));
   }
-  KORVEL_TRY(file, request_.storage->open(request_.klog_path));
-  const auto buffer = std::make_shared_for_overwrite<char[]>(span.length);
-  const std::span<char> bytes(buffer.get(), span.length);
-  KORVEL_TRY_VOID(file->read_exact_at(bytes, span.offset));
-  KORVEL_TRY(frame, parse_block_frame({bytes.data(), bytes.size()}, true));
-  if (frame.consumed() != bytes.size()) return corruption();
-  SharedBlock raw;
-  if (frame.algorithm == Compression::None && frame.raw_len == frame.stored.size()) {
-    // The buffer as it is, from behind the header on.
-    raw = SharedBlock(std::shared_ptr<const char[]>(buffer, frame.stored.data()),
-                      frame.stored.size());
-  } else {
-    KORVEL_TRY_ASSIGN(raw, decompress_block_frame(frame));
-  }
-  return keep_block(span, std::move(raw), use);
+  KORVEL_TRY(file, key_file_.reader());
+  const BlockSpan& last = index_.span(index_.size() - 1);
+  KORVEL_TRY(bytes,
+             access.key_file.read(*file, span.offset, span.length, last.offset + last.length));
+  KORVEL_TRY(frame, verified_frame(bytes));
+  return decompress(span, frame, access.cache_use);
 }
 
 }  // namespace peladb

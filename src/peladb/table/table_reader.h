@@ -15,27 +15,28 @@
 #include <string_view>
 
 #include "base/bytes.h"
-#include "peladb/common/cache_use.h"
 #include "peladb/common/comparator.h"
 #include "peladb/common/db_error.h"
 #include "peladb/table/block_cache.h"
 #include "peladb/table/block_hint.h"
 #include "peladb/table/bloom.h"
+#include "peladb/table/table_access.h"
 #include "peladb/table/table_block.h"
 #include "peladb/table/table_entry.h"
 #include "peladb/table/table_format.h"
 #include "peladb/table/table_index.h"
 #include "peladb/table/value_log_reader.h"
 #include "peladb/tier/mapped_file.h"
-#include "peladb/tier/tier.h"
+#include "peladb/tier/tier_file.h"
 
 namespace peladb {
 
 class TableSlot;
+struct BlockFrame;
 
 // Everything that it takes to open a table.
 struct TableOpenRequest {
-  uint64_t id = 0;  // with a block's offset it keys the block cache
+  uint64_t id = 0;  // what the table cache and the block cache know it by
   std::string klog_path;
   std::shared_ptr<TierStorage> storage;
   std::shared_ptr<const Comparator> comparator;
@@ -48,7 +49,7 @@ struct TableOpenRequest {
 // One data block. The bytes live as long as the handle and the reader do.
 struct BlockHandle {
   std::string_view bytes;
-  SharedBlock owner;  // without bytes when the block is read in place
+  HeldBlock owner;  // nothing when the block is read in place
 };
 
 // Where a search in one data block ended: on the first entry at or after its target, if there is
@@ -73,7 +74,7 @@ struct TableLookup {
   uint64_t value_reference = 0;
   uint64_t value_length = 0;
   std::string_view value;  // lives as long as `block` and the reader
-  SharedBlock block;
+  HeldBlock block;
 };
 
 class TableReader {
@@ -98,15 +99,16 @@ class TableReader {
                           std::string& value) const;
 
   // The data block at that place of the index.
-  Result<BlockHandle> read_block(size_t block, CacheUse use = CacheUse::Fill) const;
+  Result<BlockHandle> read_block(size_t block, TableAccess& access) const;
 
   // Searches the block that index().find(key, sequence) names.
   Status search_block(size_t block, std::string_view key, uint64_t sequence, BlockSearch& search,
-                      CacheUse use = CacheUse::Fill) const;
+                      TableAccess& access) const;
 
   // Appends a value from the value log; on an error `out` is as before.
-  Status read_value_into(uint64_t reference, uint64_t length, std::string& out) const {
-    return value_log_.append(reference, length, out);
+  Status read_value_into(uint64_t reference, uint64_t length, std::string& out,
+                         TableAccess& access) const {
+    return value_log_->append(reference, length, access, out);
   }
 
   const TableIndex& index() const { return index_; }
@@ -132,10 +134,10 @@ class TableReader {
   enum class BlockState : uint8_t {
     Unknown,
     Plain,       // the checksum has held; the block is read in place
-    Compressed,  // the checksum has held
+    Compressed,  // it may be in the block cache
   };
 
-  TableReader(TableOpenRequest request, TableFooter footer);
+  explicit TableReader(TableOpenRequest request);
 
   Status load(const TierReader& file, uint64_t file_length);
   // `file_length` bounds what the entries may point at.
@@ -144,19 +146,21 @@ class TableReader {
                          uint64_t length, size_t depth, std::span<uint64_t> next_offsets);
   Status check_restart_flag() const;
   Result<BlockHandle> read_mapped_block(size_t block, const BlockSpan& span, CacheUse use) const;
-  Result<BlockHandle> read_unmapped_block(const BlockSpan& span, CacheUse use) const;
-  BlockHandle keep_block(const BlockSpan& span, SharedBlock raw, CacheUse use) const;
+  Result<BlockHandle> read_unmapped_block(const BlockSpan& span, TableAccess& access) const;
+  Result<BlockHandle> decompress(const BlockSpan& span, const BlockFrame& frame,
+                                 CacheUse use) const;
 
   const TableOpenRequest request_;
   const KeyOrder order_;
-  const TableFooter footer_;
+  const TierFile key_file_;
+  TableFooter footer_;
   TableIndex index_;
   std::string first_key_;
   std::optional<BloomFilter> bloom_;
   MappedFile map_;
   std::unique_ptr<std::atomic<BlockState>[]> block_states_;  // with a map only
   std::unique_ptr<BlockHint[]> hints_;                       // for bytewise orders only
-  ValueLogReader value_log_;
+  std::optional<ValueLogReader> value_log_;                  // from when the footer is read
   mutable std::atomic<bool> used_ = false;
 };
 

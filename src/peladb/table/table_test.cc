@@ -184,9 +184,10 @@ TEST_F(TableTest, LongValuesGoToTheValueLog) {
     EXPECT_TRUE(table->get("separated", 1, 0, value)->found);
     EXPECT_EQ(value, versions[1].value);
     // A value that can't be read leaves the buffer as it was.
-    EXPECT_FALSE(table->read_value_into(second + 1, 600, value));
-    EXPECT_FALSE(table->read_value_into(1 << 30, 600, value));
-    EXPECT_FALSE(table->read_value_into(0, 511, value));
+    TableAccess access;
+    EXPECT_FALSE(table->read_value_into(second + 1, 600, value, access));
+    EXPECT_FALSE(table->read_value_into(1 << 30, 600, value, access));
+    EXPECT_FALSE(table->read_value_into(0, 511, value, access));
     EXPECT_EQ(value, versions[1].value);
   }
 }
@@ -371,7 +372,8 @@ TEST_F(TableTest, ValuesOfOlderTablesHaveNoFrames) {
   write_file(path("1.vlog"), log);
   for (const bool mmap : {true, false}) {
     std::string read = "as before";
-    EXPECT_EQ((*open(mmap))->read_value_into(0, 600, read).error(), corrupt_table());
+    TableAccess access;
+    EXPECT_EQ((*open(mmap))->read_value_into(0, 600, read, access).error(), corrupt_table());
     EXPECT_EQ(read, "as before");
   }
 }

@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/hash.h"
 #include "base/result.h"
+#include "base/saturating.h"
 #include "peladb/table/codec.h"
 #include "peladb/table/table_format.h"
 
@@ -41,7 +42,7 @@ Result<std::string_view> ValueLogReader::mapped_bytes() const {
   if (!is_mapped_.load(std::memory_order_acquire)) {
     const std::lock_guard guard(map_mutex_);
     if (!is_mapped_.load(std::memory_order_relaxed)) {
-      KORVEL_TRY(file, storage_->open(path_));
+      KORVEL_TRY(file, file_.reader());
       const std::optional<int> fd = file->local_file();
       KORVEL_ASSERT(fd, "a tier reporting supports_mmap() must back reads with a local file");
       KORVEL_TRY(length, file->len());
@@ -64,8 +65,9 @@ ValueLogReader::RecordHeader ValueLogReader::parse_header(const char* header,
   return {checksum, static_cast<uint8_t>(header[4]), base::load_le32(header + 5)};
 }
 
-Status ValueLogReader::append(uint64_t offset, uint64_t length, std::string& out) const {
-  if (!storage_->supports_mmap()) return append_read(offset, length, out);
+Status ValueLogReader::append(uint64_t offset, uint64_t length, TableAccess& access,
+                              std::string& out) const {
+  if (!file_.supports_mmap()) return append_read(offset, length, access.value_log, out);
   KORVEL_TRY(bytes, mapped_bytes());
   const std::string_view record = bytes.substr(std::min<uint64_t>(offset, bytes.size()));
   if (record.size() >= header_bytes()) {
@@ -73,7 +75,7 @@ Status ValueLogReader::append(uint64_t offset, uint64_t length, std::string& out
     const std::string_view rest = record.substr(header_bytes());
     if (header.payload_length <= rest.size()) {
       const std::string_view payload = rest.substr(0, header.payload_length);
-      if (!verified_->contains(offset)) {
+      if (access.cache_use == CacheUse::Bypass || !verified_->contains(offset)) {
         if (base::crc32(payload) != header.checksum) return corruption();
         verified_->add(offset);
       }
@@ -81,23 +83,24 @@ Status ValueLogReader::append(uint64_t offset, uint64_t length, std::string& out
     }
   }
   // The file may have been mapped before it had its full length.
-  return append_read(offset, length, out);
+  return append_read(offset, length, access.value_log, out);
 }
 
-Status ValueLogReader::append_read(uint64_t offset, uint64_t length, std::string& out) const {
-  KORVEL_TRY(file, storage_->open(path_));
+// A payload is never longer than its value, so one read gets the whole record.
+Status ValueLogReader::append_read(uint64_t offset, uint64_t length, ReadAhead& reads,
+                                   std::string& out) const {
+  const auto cut_short = [] { return std::unexpected(DbError::io("failed to fill whole buffer")); };
+  KORVEL_TRY(file, file_.reader());
   KORVEL_TRY(file_length, file->len());
-  char header_buffer[VALUE_RECORD_HEADER_BYTES];
-  KORVEL_TRY_VOID(file->read_exact_at({header_buffer, header_bytes()}, offset));
-  const RecordHeader header = parse_header(header_buffer, length);
-  if (header.payload_length > length) return corruption();
-  const uint64_t payload_offset = offset + header_bytes();
   // Allocate for no more than is there: a damaged length may claim anything.
-  if (header.payload_length > file_length - std::min(payload_offset, file_length)) {
-    return std::unexpected(DbError::io("failed to fill whole buffer"));
-  }
-  std::string payload(header.payload_length, '\0');
-  KORVEL_TRY_VOID(file->read_exact_at(payload, payload_offset));
+  const uint64_t record_bytes = std::min(base::saturating_add(header_bytes(), length),
+                                         file_length - std::min(offset, file_length));
+  if (record_bytes < header_bytes()) return cut_short();
+  KORVEL_TRY(record, reads.read(*file, offset, record_bytes, file_length));
+  const RecordHeader header = parse_header(record.data(), length);
+  if (header.payload_length > length) return corruption();
+  const std::string_view payload = record.substr(header_bytes(), header.payload_length);
+  if (payload.size() != header.payload_length) return cut_short();
   if (base::crc32(payload) != header.checksum) return corruption();
   return append_payload(header, payload, length, out);
 }

@@ -14,8 +14,9 @@
 #include <string_view>
 
 #include "peladb/common/db_error.h"
+#include "peladb/table/table_access.h"
 #include "peladb/tier/mapped_file.h"
-#include "peladb/tier/tier.h"
+#include "peladb/tier/tier_file.h"
 
 namespace peladb {
 
@@ -23,11 +24,11 @@ class ValueLogReader {
  public:
   // `framed`: records name their codec; older tables keep plain values behind a checksum.
   ValueLogReader(std::string path, std::shared_ptr<TierStorage> storage, bool framed)
-      : path_(std::move(path)), storage_(std::move(storage)), framed_(framed) {}
+      : file_(std::move(storage), std::move(path)), framed_(framed) {}
 
   // Appends the value of `length` bytes whose record begins at `offset`. On an error `out` is as
   // before.
-  Status append(uint64_t offset, uint64_t length, std::string& out) const;
+  Status append(uint64_t offset, uint64_t length, TableAccess& access, std::string& out) const;
 
  private:
   // The mapped records whose checksums have held before, by a hash of their offset. A lost update
@@ -53,12 +54,11 @@ class ValueLogReader {
   uint64_t header_bytes() const;
   RecordHeader parse_header(const char* header, uint64_t value_length) const;
   Result<std::string_view> mapped_bytes() const;
-  Status append_read(uint64_t offset, uint64_t length, std::string& out) const;
+  Status append_read(uint64_t offset, uint64_t length, ReadAhead& reads, std::string& out) const;
   static Status append_payload(const RecordHeader& header, std::string_view payload,
                                uint64_t length, std::string& out);
 
-  const std::string path_;
-  const std::shared_ptr<TierStorage> storage_;
+  const TierFile file_;
   const bool framed_;
 
   mutable std::mutex map_mutex_;  // held while the file is mapped, so that it happens once

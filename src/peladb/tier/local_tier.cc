@@ -30,6 +30,13 @@ Status check_path(const std::string& path) {
   return {};
 }
 
+// Only a file system that cannot sync directories at all is excused.
+Status sync_entries(const std::string& directory) {
+  const auto synced = base::sync_directory(directory);
+  if (!synced && synced.error().code != EINVAL) return std::unexpected(synced.error());
+  return {};
+}
+
 class LocalReader final : public TierReader {
  public:
   explicit LocalReader(std::shared_ptr<const base::File> file) : file_(std::move(file)) {}
@@ -63,13 +70,7 @@ class LocalWriter final : public TierWriter {
   Status sync() override {
     const base::File file = std::exchange(file_, base::File());
     KORVEL_TRY_VOID(file.sync());
-    // Without its directory entry the file is lost in a crash. Only a file system that cannot sync
-    // directories at all is excused.
-    if (const auto synced = base::sync_directory(directory_);
-        !synced && synced.error().code != EINVAL) {
-      return std::unexpected(synced.error());
-    }
-    return {};
+    return sync_entries(directory_);  // without its entry the file is lost in a crash
   }
 
  private:
@@ -78,6 +79,24 @@ class LocalWriter final : public TierWriter {
 };
 
 }  // namespace
+
+Status create_directories_durably(const std::string& path) {
+  namespace fs = std::filesystem;
+  std::error_code error;
+  std::vector<fs::path> missing;
+  for (fs::path at = fs::path(path).lexically_normal(); !at.empty() && !fs::exists(at, error);
+       at = at.parent_path()) {
+    missing.push_back(at);
+    if (at == at.parent_path()) break;
+  }
+  fs::create_directories(path, error);
+  if (error) return std::unexpected(DbError::os(error.value()));
+  for (const fs::path& created : missing) {
+    if (!created.has_filename()) continue;
+    KORVEL_TRY_VOID(sync_entries(base::parent_directory(created.string())));
+  }
+  return {};
+}
 
 OpenFileCache::OpenFileCache(uint64_t capacity) : capacity_(std::max<uint64_t>(capacity, 1)) {}
 
@@ -146,10 +165,7 @@ Result<std::unique_ptr<TierWriter>> LocalStorage::create(const std::string& path
 
 Status LocalStorage::create_dir_all(const std::string& path) {
   KORVEL_TRY_VOID(check_path(path));
-  std::error_code error;
-  std::filesystem::create_directories(path, error);
-  if (error) return std::unexpected(DbError::os(error.value()));
-  return {};
+  return create_directories_durably(path);
 }
 
 Status LocalStorage::remove(const std::string& path) {

@@ -47,6 +47,10 @@ class OpenFileCache {
   std::unordered_map<std::string_view, std::list<Entry>::iterator> by_path_;
 };
 
+// A crash must not lose a directory after a file in it was made durable, so every parent that gains
+// an entry is synced.
+Status create_directories_durably(const std::string& path);
+
 class LocalStorage final : public TierStorage {
  public:
   // With `mmap`, table readers map the files instead of reading them.
@@ -67,10 +71,14 @@ class LocalStorage final : public TierStorage {
   const bool mmap_;
 };
 
+// The name under which tiers and rules mean the database directory itself.
+inline constexpr std::string_view DIRECTORY_TIER = "ssd";
+
 struct Tier {
   std::string name;
   std::string prefix;  // a directory or a key prefix; table paths start with it
   std::shared_ptr<TierStorage> storage;
+  bool shared = false;  // other databases read its tables too
 };
 
 // The tiers of one database, fixed while it is open.

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "base/temp_dir.h"
+#include "peladb/testing/tier_cases.h"
 
 namespace peladb {
 namespace {
@@ -54,6 +55,8 @@ TEST_F(LocalStorageTest, FilesComeBackAsWritten) {
   EXPECT_EQ(storage_.open(dir_.file("absent")).error().error_number(), ENOENT);
   EXPECT_EQ(storage_.list(dir_.file("absent")).error().error_number(), ENOENT);
 }
+
+TEST_F(LocalStorageTest, PassesTheTierCases) { tier_cases::check_all(storage_, dir_.path()); }
 
 TEST_F(LocalStorageTest, ANulByteNeverCutsAPath) {
   create(dir_.file("a"), "kept");
