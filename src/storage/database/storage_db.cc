@@ -11,6 +11,7 @@
 #include "base/assert.h"
 #include "base/result.h"
 #include "base/saturating.h"
+#include "peladb/part.h"
 #include "storage/format/dedup_state.h"
 #include "storage/format/segment_partitions.h"
 
@@ -45,6 +46,34 @@ void warn_unless_synced(std::string_view name, const peladb::ColumnFamilyConfig&
              name, to_string(config.sync_mode));
 }
 
+peladb::TierDef shared_tier_options(const SharedTierSetting& setting) {
+  peladb::TierDef tier{.name = setting.name,
+                       .prefix = setting.prefix,
+                       .backend = peladb::LocalTier(),
+                       .shared = setting.shared};
+  if (setting.object_store) tier.backend = *setting.object_store;
+  return tier;
+}
+
+std::vector<peladb::TierRule> tier_rules(const SharedTierSetting& setting) {
+  std::vector<peladb::TierRule> rules;
+  for (const PlacementRule& rule : setting.placement_rules)
+    rules.push_back({rule.prefix, setting.name, rule.age});
+  return rules;
+}
+
+// The engine would look for such tables in the data directory, and fail every read of them.
+Status check_tiers_are_declared(const peladb::Db& engine, const StorageDbOptions& options) {
+  for (const peladb::TieredTable& table : engine.tiered_tables()) {
+    if (options.shared_tier && options.shared_tier->name == table.tier) continue;
+    return std::unexpected(peladb::DbError::invalid_args(
+        fmt::format("the database in {} has tables on tier {}, which is not declared: start the "
+                    "node with --shared-tier",
+                    options.directory, table.tier)));
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<std::shared_ptr<StorageDb>> StorageDb::open(const StorageDbOptions& options) {
@@ -62,12 +91,18 @@ Result<std::shared_ptr<StorageDb>> StorageDb::open(const StorageDbOptions& optio
         base::saturating_multiply(std::max<uint64_t>(*options.block_cache_mb, 1), 1ULL << 20),
         std::numeric_limits<int64_t>::max()));
   }
+  if (options.shared_tier) {
+    engine_options.tiers = {shared_tier_options(*options.shared_tier)};
+    engine_options.tier_move_interval = options.shared_tier->move_interval;
+  }
   KORVEL_TRY(engine, peladb::Db::open(std::move(engine_options)));
+  KORVEL_TRY_VOID(check_tiers_are_declared(*engine, options));
 
   peladb::ColumnFamilyConfig data_config;
   data_config.partition_fn = partitioner;
   data_config.value_log_threshold = VALUE_LOG_THRESHOLD;
   data_config.compression = compression;
+  if (options.shared_tier) data_config.tier_rules = tier_rules(*options.shared_tier);
   if (options.data_block_kib) {
     data_config.data_block_size =
         base::saturating_multiply(std::max<uint64_t>(*options.data_block_kib, 1), 1024);
@@ -151,8 +186,9 @@ void StorageDb::await_visible_commits() const {
 void StorageDb::evict_segment(const SegmentRef& segment) {
   // Until then others still read the old state, and would cache it again.
   await_visible_commits();
-  base_cache_.evict(segment);
+  // In this order, so that no base stays in the cache with terms that have left theirs.
   lane_cache_.evict(segment);
+  base_cache_.evict(segment);
 }
 
 Status StorageDb::compact_tail() { return flush_and_compact(families_.w_tail); }
@@ -169,7 +205,9 @@ Status StorageDb::flush_and_compact(const peladb::ColumnFamilyRef& family) {
 }
 
 DiskUsage StorageDb::disk_usage() const {
-  DiskUsage usage{.table_bytes = engine_->table_stats().table_bytes, .compaction_debt_max = 0};
+  const peladb::TableStats tables = engine_->table_stats();
+  DiskUsage usage{.table_bytes = tables.table_bytes - tables.shared_table_bytes,
+                  .compaction_debt_max = 0};
   for (const peladb::ColumnFamilyRef* family :
        {&families_.d_doc, &families_.t_post, &families_.t_pos, &families_.t_stat,
         &families_.s_struct, &families_.v_vec, &families_.v_code, &families_.t_imp,
