@@ -248,7 +248,7 @@ std::vector<CatalogEntry> build_catalog() {
              "leaves storage.max_open_readers."),
       choice("index.impacts", "tf", IMPACTS,
              "Whether sealing also writes impacts derived from term frequencies, which sparse "
-             "queries are scored on. Off saves their space; sparse queries are refused on "
+             "queries are scored on. Off saves their space; sparse queries find nothing in "
              "segments without them."),
       choice("storage.compression", "zstd", COMPRESSIONS,
              "How data blocks are compressed in table files written from then on; older files "

@@ -14,6 +14,7 @@
 #include "base/testing/manual_clock.h"
 #include "objstore/forwarding_store.h"
 #include "server/bucket/cas_state.h"
+#include "server/testing/must.h"
 
 namespace korvel::server {
 
@@ -58,13 +59,6 @@ class ScriptedStore final : public objstore::ForwardingStore {
   std::vector<Cue> cues_;
   std::vector<std::string> requests_;
 };
-
-// The value of a result that the test can't go on without.
-template <typename T, typename Error>
-T must(std::expected<T, Error> result) {
-  if (!result) throw std::runtime_error(result.error().message());
-  if constexpr (!std::is_void_v<T>) return std::move(*result);
-}
 
 // The message of a failure, or "no failure".
 template <typename T, typename Error>
