@@ -2,10 +2,10 @@
 
 #include <utility>
 
-#include "base/fork_join.h"
 #include "base/result.h"
 #include "peladb/ingestion.h"
 #include "storage/database/range_scan.h"
+#include "storage/format/try_in_parallel.h"
 
 namespace korvel::storage {
 namespace {
@@ -38,10 +38,10 @@ Status replace_ranges(StorageDb& db, std::span<const RangeReplacement> ranges) {
     KORVEL_TRY(ingestion, db.engine().begin_ingestion(range.family));
     ingestions.push_back(std::move(ingestion));
   }
-  std::vector<Status> written(ranges.size());
-  base::parallel_for(ranges.size(),
-                     [&](size_t i) { written[i] = ingest(db, ranges[i], ingestions[i]); });
-  for (const Status& status : written) KORVEL_TRY_VOID(status);
+  // The old entries are looked for on other threads, which must see what this one has written.
+  db.await_visible_commits();
+  KORVEL_TRY_VOID(try_in_parallel(ranges.size(),
+                                  [&](size_t i) { return ingest(db, ranges[i], ingestions[i]); }));
   KORVEL_TRY_VOID(peladb::Ingestion::finish_all(ingestions));
   return {};
 }

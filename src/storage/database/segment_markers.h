@@ -43,6 +43,8 @@ Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& seg
 struct MetaRecord {
   std::string key;
   std::string value;
+
+  bool operator==(const MetaRecord&) const = default;
 };
 // All records in m_meta whose keys begin with `prefix`, in key order.
 Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::string_view prefix);

@@ -220,4 +220,12 @@ SegmentRecord segment_record_of(const SegmentRef& segment, const BaseDescriptor&
           .lane_roots = descriptor.lane_roots};
 }
 
+BaseDescriptor descriptor_of(const SegmentRecord& record) {
+  return {.digest = record.base_digest,
+          .format_version = record.format_version,
+          .analyzer_version = record.analyzer_version,
+          .doc_count = record.doc_count,
+          .lane_roots = record.lane_roots};
+}
+
 }  // namespace korvel::storage

@@ -55,5 +55,6 @@ Result<SegmentRecord> complete_installation(StorageDb& db, const SlotLock& slot,
 
 // Without generations.
 SegmentRecord segment_record_of(const SegmentRef& segment, const BaseDescriptor& descriptor);
+BaseDescriptor descriptor_of(const SegmentRecord& record);
 
 }  // namespace korvel::storage

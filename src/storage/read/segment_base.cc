@@ -142,8 +142,10 @@ Result<std::shared_ptr<const SegmentBase>> SegmentBase::open(StorageDb& db,
 
 Result<std::shared_ptr<const SegmentBase>> SegmentBase::load(StorageDb& db,
                                                              const SegmentRef& segment) {
+  KORVEL_TRY(pin, SlotPin::acquire(db.slots(), segment));
   const uint64_t generation = db.base_cache().generation();
   KORVEL_TRY(loaded, SegmentReads(db, segment).load());
+  loaded.terms = db.lane_cache().open(segment);
   const uint64_t size_bytes = memory_bytes(loaded);
   auto base = std::make_shared<const SegmentBase>(std::move(loaded));
   db.base_cache().insert(segment, base, size_bytes, generation);

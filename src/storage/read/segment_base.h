@@ -32,6 +32,8 @@ struct SegmentBase {
   bool identities_sorted = true;   // strictly ascending in docno order
   bool text_elided = false;        // the stored documents have no text
   bool has_field_bitmaps = false;  // without them no filter by field can be answered
+  // The segment's part of the lane cache; kept here, so that a reader is opened with one look-up.
+  std::shared_ptr<SegmentTerms> terms;
 
   uint32_t doc_count() const { return static_cast<uint32_t>(docs.size()); }
 

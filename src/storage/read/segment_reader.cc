@@ -21,19 +21,21 @@ constexpr uint32_t FIRST_FORMAT_ANALYZER = 4;
 
 Result<std::unique_ptr<SegmentReader>> SegmentReader::open(StorageDb& db, const SegmentRef& segment,
                                                            std::shared_ptr<TextSource> texts) {
+  KORVEL_TRY(pin, SlotPin::acquire(db.slots(), segment));
   KORVEL_TRY(base, SegmentBase::open(db, segment));
   return std::unique_ptr<SegmentReader>(
-      new SegmentReader(db, segment, std::move(base), std::move(texts)));
+      new SegmentReader(db, segment, std::move(pin), std::move(base), std::move(texts)));
 }
 
-SegmentReader::SegmentReader(StorageDb& db, const SegmentRef& segment,
+SegmentReader::SegmentReader(StorageDb& db, const SegmentRef& segment, SlotPin pin,
                              std::shared_ptr<const SegmentBase> base,
                              std::shared_ptr<TextSource> texts)
     : db_(db),
       segment_(segment),
+      pin_(std::move(pin)),
       key_prefix_(segment),
       base_(std::move(base)),
-      terms_(db.lane_cache().open(segment)),
+      terms_(base_->terms.get()),
       texts_(std::move(texts)) {}
 
 Status SegmentReader::read_document(uint32_t docno, std::string& value) const {

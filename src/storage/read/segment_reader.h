@@ -2,7 +2,8 @@
 // stored documents, which hits, look-ups by key and merges ask for.
 //
 // A reader is cheap. Make one for each query or task and segment; it shares what is decoded once a
-// segment with all others.
+// segment with all others. While it lives the segment can't be purged: keep it no longer than
+// needed.
 //
 // Threads: any number may call the const operations at once. Lifetime: the database must outlive
 // the reader, and the reader every cursor and stream it hands out.
@@ -45,7 +46,7 @@ class TextSource {
 
 class SegmentReader final : public index::UnitReader {
  public:
-  // SegmentNotFound when this node does not hold the segment.
+  // SegmentNotFound when this node does not hold the segment, or is purging it.
   static Result<std::unique_ptr<SegmentReader>> open(StorageDb& db, const SegmentRef& segment,
                                                      std::shared_ptr<TextSource> texts = nullptr);
 
@@ -130,8 +131,8 @@ class SegmentReader final : public index::UnitReader {
  private:
   using BoundBlocks = std::shared_ptr<const std::vector<index::BoundBlock>>;
 
-  SegmentReader(StorageDb& db, const SegmentRef& segment, std::shared_ptr<const SegmentBase> base,
-                std::shared_ptr<TextSource> texts);
+  SegmentReader(StorageDb& db, const SegmentRef& segment, SlotPin pin,
+                std::shared_ptr<const SegmentBase> base, std::shared_ptr<TextSource> texts);
 
   Status read_document(uint32_t docno, std::string& value) const;
   Result<std::string> elided_text(uint32_t docno) const;
@@ -148,9 +149,10 @@ class SegmentReader final : public index::UnitReader {
 
   StorageDb& db_;
   const SegmentRef segment_;
+  const SlotPin pin_;
   const keys::SegmentPrefix key_prefix_;
   const std::shared_ptr<const SegmentBase> base_;
-  const std::shared_ptr<SegmentTerms> terms_;
+  SegmentTerms* const terms_;  // those of base_
   const std::shared_ptr<TextSource> texts_;
 
   mutable std::mutex failure_mutex_;
