@@ -2,52 +2,21 @@
 
 #include <cerrno>
 #include <chrono>
-#include <limits>
-#include <optional>
-#include <string_view>
 #include <utility>
 
-#include <arpa/inet.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include "base/log.h"
-#include "base/number_text.h"
 #include "base/result.h"
+#include "proto/server/socket_address.h"
 
 namespace korvel::proto {
 
 namespace {
 
 constexpr std::chrono::milliseconds RETRY_INTERVAL{100};
-
-union SocketAddress {
-  sockaddr any;
-  sockaddr_in ipv4;
-  sockaddr_in6 ipv6;  // the largest; its port is where that of IPv4 is
-};
-
-std::optional<SocketAddress> parse(std::string_view text) {
-  const size_t colon = text.rfind(':');
-  if (colon == std::string_view::npos) return std::nullopt;
-  std::string host(text.substr(0, colon));
-  const auto port = base::parse_u64(text.substr(colon + 1));
-  if (!port || *port > std::numeric_limits<uint16_t>::max()) return std::nullopt;
-
-  SocketAddress address{.ipv6 = {}};
-  bool is_valid;
-  if (host.starts_with('[') && host.ends_with(']')) {
-    host = host.substr(1, host.size() - 2);
-    address.ipv6.sin6_family = AF_INET6;
-    is_valid = inet_pton(AF_INET6, host.c_str(), &address.ipv6.sin6_addr) == 1;
-  } else {
-    address.ipv4.sin_family = AF_INET;
-    is_valid = inet_pton(AF_INET, host.c_str(), &address.ipv4.sin_addr) == 1;
-  }
-  address.ipv4.sin_port = htons(static_cast<uint16_t>(*port));
-  return is_valid ? std::optional(address) : std::nullopt;
-}
 
 std::unexpected<std::string> system_failure() {
   return std::unexpected(base::IoError{errno}.message());
@@ -56,20 +25,19 @@ std::unexpected<std::string> system_failure() {
 }  // namespace
 
 std::expected<void, std::string> ConnectionListener::listen(const std::string& address) {
-  std::optional<SocketAddress> to = parse(address);
-  if (!to) return std::unexpected("it is not an IP address with a port");
-  base::File socket(::socket(to->any.sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  KORVEL_TRY(to, SocketAddress::parse(address));
+  base::File socket(::socket(to.any.sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
   if (!socket.is_open()) return system_failure();
   // A node that starts again doesn't wait for its old connections to time out. What is set here
   // holds for the accepted sockets as well.
   const int on = 1;
-  socklen_t length = sizeof(*to);
+  socklen_t length = sizeof(to);
   if (setsockopt(socket.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on)) != 0 ||
       setsockopt(socket.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on)) != 0 ||
-      bind(socket.fd(), &to->any, length) != 0 || ::listen(socket.fd(), SOMAXCONN) != 0 ||
-      getsockname(socket.fd(), &to->any, &length) != 0)
+      bind(socket.fd(), &to.any, length) != 0 || ::listen(socket.fd(), SOMAXCONN) != 0 ||
+      getsockname(socket.fd(), &to.any, &length) != 0)
     return system_failure();
-  port_ = ntohs(to->ipv4.sin_port);
+  port_ = to.port();
   socket_ = std::move(socket);
   return {};
 }

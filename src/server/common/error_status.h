@@ -2,6 +2,8 @@
 #pragma once
 
 #include <expected>
+#include <string>
+#include <utility>
 
 #include <grpcpp/support/status.h>
 
@@ -15,5 +17,18 @@ using CallResult = std::expected<T, grpc::Status>;
 
 // The message is the error's text. NotWriter and Overloaded carry a typed detail as well.
 grpc::Status into_status(const ServerError& error);
+
+inline grpc::Status status_of(const CallResult<void>& result) {
+  return result ? grpc::Status::OK : result.error();
+}
+inline CallResult<void> result_of(grpc::Status status) {
+  if (status.ok()) return {};
+  return std::unexpected(std::move(status));
+}
+
+// `return invalid_argument("...")` in a function that returns a CallResult.
+inline std::unexpected<grpc::Status> invalid_argument(const std::string& message) {
+  return std::unexpected(grpc::Status(grpc::StatusCode::INVALID_ARGUMENT, message));
+}
 
 }  // namespace korvel::server

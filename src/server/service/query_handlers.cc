@@ -1,0 +1,182 @@
+#include "server/service/query_handlers.h"
+
+#include <map>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/result.h"
+#include "proto/server/id_score_frames.h"
+#include "server/common/engine_call.h"
+#include "server/query/local_run.h"
+#include "server/query/rank_fusion.h"
+#include "server/service/query_conversion.h"
+#include "server/service/query_core.h"
+#include "server/state/engine.h"
+
+namespace korvel::server {
+namespace {
+
+constexpr int VARIANTS_MAX = 16;
+
+// The answers to the variants of a MultiQuery.
+class VariantHits {
+ public:
+  void add(std::vector<MaterializedHit> hits) {
+    fusion::RankedList& ranking = rankings_.emplace_back();
+    for (MaterializedHit& hit : hits) {
+      ranking.push_back({hit.identity, hit.score});
+      const auto [first, is_new] = first_hits_.try_emplace(hit.identity);
+      if (is_new) {
+        first->second = std::move(hit);
+      } else if (first->second.fields.empty()) {
+        first->second.fields = std::move(hit.fields);
+      }
+    }
+  }
+
+  // Each document as the first variant that found it shows it, with its fused score.
+  void fuse_into(v1::MultiQueryResponse& response, fusion::FusionMode mode, uint64_t k) && {
+    for (const fusion::RankedDocument& fused : fusion::fuse(rankings_, mode, {}, k)) {
+      MaterializedHit& hit = first_hits_.at(fused.id);
+      hit.score = fused.score;
+      service::fill_hit(std::move(hit), *response.add_hits());
+    }
+  }
+
+ private:
+  std::vector<fusion::RankedList> rankings_;
+  std::map<index::DocVersionId, MaterializedHit> first_hits_;
+};
+
+// Runs the queries of one batch. Those on one namespace all see the same view.
+class BatchRun {
+ public:
+  explicit BatchRun(Engine& engine) : engine_(engine) {}
+
+  Result<QueryOutcome> run(const v1::QueryRequest& query) {
+    if (query.ids_only()) return invalid_request("ids_only is a QueryStream mode");
+    SharedView& view = views_[query.namespace_()];
+    if (view == nullptr) {
+      KORVEL_TRY_ASSIGN(view, engine_.view(query.namespace_()));
+    }
+    return run::run_local(service::run_context(engine_), *view, service::to_query_params(query));
+  }
+
+ private:
+  Engine& engine_;
+  std::map<std::string, SharedView> views_;
+};
+
+void fill_batch_result(Result<QueryOutcome> outcome, v1::BatchQueryResult& result) {
+  if (outcome) {
+    *result.mutable_response() = service::to_query_response(std::move(*outcome));
+  } else {
+    const grpc::Status status = into_status(outcome.error());
+    result.mutable_error()->set_code(status.error_code());
+    result.mutable_error()->set_message(status.error_message());
+  }
+}
+
+std::vector<proto::IdScore> to_wire_pairs(std::vector<IdScore> pairs) {
+  std::vector<proto::IdScore> wire;
+  wire.reserve(pairs.size());
+  for (IdScore& pair : pairs) wire.push_back({std::move(pair.doc_id), pair.score});
+  return wire;
+}
+
+}  // namespace
+
+CallResult<void> QueryHandlers::query(const v1::QueryRequest& request,
+                                      v1::QueryResponse& response) {
+  if (request.ids_only()) {
+    return invalid_argument(
+        "ids_only is a QueryStream mode (QX-021); unary Query materializes hits");
+  }
+  KORVEL_TRY_VOID(check_role());
+  KORVEL_TRY(outcome, run_with_models(request));
+  response = service::to_query_response(std::move(outcome));
+  return {};
+}
+
+CallResult<void> QueryHandlers::query_stream(const v1::QueryStreamRequest& request,
+                                             Frames& frames) {
+  if (!request.has_query()) return invalid_argument("QueryStreamRequest without query");
+  KORVEL_TRY_VOID(check_role());
+  frames.open();
+  const v1::QueryRequest& query = request.query();
+  return query.ids_only() ? stream_ids(query, frames) : stream_hits(query, frames);
+}
+
+CallResult<void> QueryHandlers::multi_query(const v1::MultiQueryRequest& request,
+                                            v1::MultiQueryResponse& response) {
+  KORVEL_TRY_VOID(check_role());
+  if (request.variants().empty()) return invalid_argument("no variants");
+  if (request.variants_size() > VARIANTS_MAX)
+    return invalid_argument(fmt::format("more than {} variants", VARIANTS_MAX));
+
+  VariantHits hits;
+  for (const v1::QueryVariant& variant : request.variants()) {
+    KORVEL_TRY(outcome,
+               service::run_query(engine_, models_, service::to_query_params(request, variant)));
+    hits.add(std::move(outcome.hits));
+  }
+  std::move(hits).fuse_into(response, fusion::fusion_mode_of(request.fusion()),
+                            effective_k(request.k()));
+  return {};
+}
+
+CallResult<void> QueryHandlers::batch_query(const v1::BatchQueryRequest& request,
+                                            v1::BatchQueryResponse& response) {
+  KORVEL_TRY_VOID(check_role());
+  return engine_call([&]() -> Status {
+    BatchRun batch(engine_);
+    uint32_t index = 0;
+    for (const v1::QueryRequest& query : request.queries()) {
+      v1::BatchQueryResult& result = *response.add_results();
+      result.set_index(index++);
+      fill_batch_result(batch.run(query), result);
+    }
+    return {};
+  });
+}
+
+CallResult<void> QueryHandlers::check_role() {
+  return result_of(service::require_query_role(engine_));
+}
+
+CallResult<QueryOutcome> QueryHandlers::run_with_models(const v1::QueryRequest& request) {
+  QueryParams params = service::to_query_params(request);
+  KORVEL_TRY_VOID(result_of(service::apply_model_legs(models_, params, request.vector_text())));
+  return service::run_query(engine_, models_, std::move(params));
+}
+
+CallResult<void> QueryHandlers::stream_hits(const v1::QueryRequest& request, Frames& frames) {
+  KORVEL_TRY(outcome, run_with_models(request));
+  v1::QueryStreamResponse frame;
+  for (MaterializedHit& hit : outcome.hits) {
+    frame.Clear();
+    service::fill_hit(std::move(hit), *frame.mutable_hit());
+    if (!frames.send(frame)) return {};
+  }
+  *frame.mutable_terminal()->mutable_receipt() = service::to_wire_receipt(outcome.receipt);
+  frame.mutable_terminal()->set_total_streamed(outcome.hits.size());
+  std::ignore = frames.send(frame);
+  return {};
+}
+
+// It takes no permit, for it waits on its client as long as that likes.
+CallResult<void> QueryHandlers::stream_ids(const v1::QueryRequest& request, Frames& frames) {
+  proto::IdScoreFrames ids(frames);
+  if (!ids.send_header(proto::id_order_of(request))) return {};
+  const auto send = [&](std::vector<IdScore> pairs) {
+    return ids.send_pairs(to_wire_pairs(std::move(pairs)));
+  };
+  KORVEL_TRY(outcome, run_task(ENGINE_TASK, [&] {
+               return service::stream_query(engine_, service::to_query_params(request), send);
+             }));
+  ids.send_terminal(service::to_wire_receipt(outcome.receipt));
+  return {};
+}
+
+}  // namespace korvel::server
