@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "base/file.h"
 #include "base/temp_dir.h"
 #include "korva_process.h"
 #include "objstore/testing/s3_test_server.h"

@@ -1,18 +1,40 @@
-// Runs the built executable as a user would.
+// Runs the built executable as a user would. What keeps a test from going on is thrown.
 #pragma once
 
 #include <string>
 #include <vector>
 
-#include <fcntl.h>
-#include <gtest/gtest.h>
-#include <spawn.h>
-#include <sys/wait.h>
-
-#include "base/file.h"
-#include "base/temp_dir.h"
+#include <sys/types.h>
 
 namespace korvel::tests {
+
+// One run of `korva`, killed at the end of its scope and also when the thread that started it ends:
+// a test that crashes leaves no node behind.
+class KorvaProcess {
+ public:
+  // The process gets `variables` ("NAME=value") and nothing else from the environment. Its output
+  // is appended to the two files.
+  KorvaProcess(std::vector<std::string> arguments, std::vector<std::string> variables,
+               const std::string& out_path, const std::string& err_path);
+  ~KorvaProcess();
+  KorvaProcess(const KorvaProcess&) = delete;
+  KorvaProcess& operator=(const KorvaProcess&) = delete;
+
+  pid_t pid() const { return pid_; }
+  bool has_ended();
+  // The exit status, or 128 and the signal that ended it.
+  int wait();
+  void kill();
+  // Returns once every thread stands still.
+  void pause();
+  void resume();
+
+ private:
+  void await_change(int options);
+
+  pid_t pid_;
+  int status_ = -1;  // until it has ended
+};
 
 struct Outcome {
   int status;
@@ -20,35 +42,8 @@ struct Outcome {
   std::string err;
 };
 
-// The process gets `variables` and nothing else from the environment.
-inline Outcome korva(std::vector<std::string> arguments, std::vector<std::string> variables = {},
-                     const char* out_path = nullptr) {
-  const base::TempDir directory;
-  const std::string out = out_path != nullptr ? out_path : directory.file("out");
-  const std::string err = directory.file("err");
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_addopen(&actions, 1, out.c_str(), O_WRONLY | O_CREAT, 0600);
-  posix_spawn_file_actions_addopen(&actions, 2, err.c_str(), O_WRONLY | O_CREAT, 0600);
-
-  arguments.insert(arguments.begin(), KORVA_BINARY);
-  const auto pointers = [](std::vector<std::string>& texts) {
-    std::vector<char*> result;
-    for (std::string& text : texts) result.push_back(text.data());
-    result.push_back(nullptr);
-    return result;
-  };
-  pid_t pid = 0;
-  const int spawned = posix_spawn(&pid, KORVA_BINARY, &actions, nullptr, pointers(arguments).data(),
-                                  pointers(variables).data());
-  posix_spawn_file_actions_destroy(&actions);
-  EXPECT_EQ(spawned, 0);
-  int status = 0;
-  EXPECT_EQ(waitpid(pid, &status, 0), pid);
-  EXPECT_TRUE(WIFEXITED(status));
-  return {WEXITSTATUS(status),
-          out_path != nullptr ? "" : base::read_file(out).value_or("unreadable"),
-          base::read_file(err).value_or("unreadable")};
-}
+// Runs a command to its end.
+Outcome korva(std::vector<std::string> arguments, std::vector<std::string> variables = {},
+              const char* out_path = nullptr);
 
 }  // namespace korvel::tests

@@ -10,7 +10,12 @@
 #include "cli/config_command.h"
 #include "cli/doctor_command.h"
 #include "cli/error_chain.h"
+#include "cli/ingest_command.h"
+#include "cli/namespace_command.h"
 #include "cli/parse_command.h"
+#include "cli/query_command.h"
+#include "cli/schema_command.h"
+#include "cli/storage_command.h"
 
 namespace korvel::cli {
 namespace {
@@ -40,21 +45,21 @@ int run(const Manual&) {
 
 int run(const Serve&) { return refuse("serve"); }
 
-int run(const Ingest&) { return refuse("ingest"); }
+int run(const Ingest& arguments) { return report(ingest_command(arguments)); }
 
-int run(const Query&) { return refuse("query"); }
+int run(const Query& arguments) { return report(query_command(arguments)); }
 
-int run(const SchemaSet&) { return refuse("schema set"); }
-int run(const SchemaShow&) { return refuse("schema show"); }
+int run(const SchemaSet& arguments) { return report(schema_set_command(arguments)); }
+int run(const SchemaShow& arguments) { return report(schema_show_command(arguments)); }
 
 int run(const Doctor& arguments) { return report(run_doctor(arguments)); }
 
-int run(const NamespaceCreate&) { return refuse("namespace create"); }
-int run(const NamespaceBranch&) { return refuse("namespace branch"); }
-int run(const NamespaceRetention&) { return refuse("namespace retention"); }
+int run(const NamespaceCreate& arguments) { return report(namespace_command(arguments)); }
+int run(const NamespaceBranch& arguments) { return report(namespace_command(arguments)); }
+int run(const NamespaceRetention& arguments) { return report(namespace_command(arguments)); }
 
-int run(const StorageScrub&) { return refuse("storage scrub"); }
-int run(const StorageGc&) { return refuse("storage gc"); }
+int run(const StorageScrub& arguments) { return report(run_storage_scrub(arguments)); }
+int run(const StorageGc& arguments) { return report(run_storage_gc(arguments)); }
 
 template <typename... Records>
 int run(const std::variant<Records...>& command) {

@@ -1,6 +1,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/version.h"
 #include "cli/command.h"
 
 namespace korvel::cli {
@@ -338,7 +339,7 @@ CommandSpec command_tree() {
       .subcommands = {parse_command(), config_command(), manual_command(), serve_command(),
                       ingest_command(), query_command(), schema_command(), doctor_command(),
                       namespace_command(), storage_command()},
-      .version = "0.1.0",
+      .version = base::VERSION,
   };
 }
 

@@ -10,13 +10,18 @@
 
 namespace korvel::cli {
 
-CommandResult show_config(const ConfigShow& arguments) {
+std::expected<config::Settings, ErrorChain> load_settings(const std::optional<std::string>& file) {
   config::ConfigSources sources;
-  if (arguments.config) {
-    KORVEL_TRY_ASSIGN(sources, with_context(std::move(sources).with_file(*arguments.config),
-                                            "loading {}", *arguments.config));
+  if (file) {
+    KORVEL_TRY_ASSIGN(sources,
+                      with_context(std::move(sources).with_file(*file), "loading {}", *file));
   }
   KORVEL_TRY(settings, std::move(sources).with_env().resolve());
+  return settings;
+}
+
+CommandResult show_config(const ConfigShow& arguments) {
+  KORVEL_TRY(settings, load_settings(arguments.config));
   for (const auto& [key, setting] : settings.iter())
     fmt::print("{} = {} ({})\n", key, debug_form(setting.value), debug_name(setting.source));
   return {};
