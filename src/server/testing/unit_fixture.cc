@@ -3,8 +3,12 @@
 #include <atomic>
 #include <utility>
 
-#include "base/assert.h"
-#include "storage/testing/sample_segment.h"
+#include <gtest/gtest.h>
+
+#include "server/testing/must.h"
+#include "storage/read/segment_reader.h"
+#include "storage/seal/segment_seal.h"
+#include "vector/space/flat_index.h"
 
 namespace korvel::server {
 namespace {
@@ -14,14 +18,6 @@ std::string unused_namespace_name() {
   return "units" + std::to_string(++made);
 }
 
-// For what only a broken fixture can make fail.
-template <typename T, typename Error>
-T must(std::expected<T, Error> result) {
-  if (!result) ADD_FAILURE() << result.error().message();
-  KORVEL_ASSERT(result.has_value(), "the fixture's own steps succeed");
-  return *std::move(result);
-}
-
 index::IndexSegment index_in_given_order(std::span<const index::IndexDocument> documents,
                                          uint32_t analyzer_version) {
   std::vector<index::IndexDocument> numbered(documents.begin(), documents.end());
@@ -29,6 +25,17 @@ index::IndexSegment index_in_given_order(std::span<const index::IndexDocument> d
   index::IndexSegment segment = index::SegmentBuilder::build(std::move(numbered), analyzer_version);
   for (size_t i = 0; i < documents.size(); ++i) segment.docs[i].identity = documents[i].identity;
   return segment;
+}
+
+vector::VectorSet vectors_of(std::span<const index::IndexDocument> documents) {
+  vector::VectorSet vectors(0);
+  for (const index::IndexDocument& document : documents) {
+    if (document.vector.empty()) continue;
+    if (vectors.size() == 0)
+      vectors = vector::VectorSet(static_cast<uint32_t>(document.vector.size()));
+    EXPECT_TRUE(vectors.append({document.identity, std::nullopt}, document.vector));
+  }
+  return vectors;
 }
 
 }  // namespace
@@ -45,18 +52,31 @@ UnitFixture::UnitFixture(storage::StorageDb& db, uint32_t analyzer_version)
     : db_(db), analyzer_version_(analyzer_version), namespace_name_(unused_namespace_name()) {}
 
 const storage::SegmentRecord& UnitFixture::add_segment(
-    std::span<const index::IndexDocument> documents) {
-  const index::IndexSegment segment = index_in_given_order(documents, analyzer_version_);
-  const storage::PreparedBase base = storage::prepare_sample(segment);
-  return records_.emplace_back(
-      must(storage::materialize_base(db_, namespace_name_, records_.size(), base)).record);
+    std::span<const index::IndexDocument> documents, const TestChannels& channels) {
+  return records_.emplace_back(must(storage::store_segment(
+      db_, namespace_name_, records_.size(), index_in_given_order(documents, analyzer_version_),
+      {.impacts = channels.impacts,
+       .vectors = {.records = vectors_of(documents),
+                   .ivf_min_vectors = channels.ivf_min_vectors}})));
 }
 
 void UnitFixture::set_tail(std::span<const index::IndexDocument> documents) {
   tail_ = nullptr;
+  cells_ = {};
   if (documents.empty()) return;
   tail_ = std::make_shared<const TailIndex>(index::SegmentBuilder::build(
       std::vector(documents.begin(), documents.end()), analyzer_version_));
+  cells_.tail_impact = std::make_shared<const index::ImpactLane>(
+      index::ImpactLane::from_term_frequencies(tail_->segment));
+  if (vector::VectorSet vectors = vectors_of(documents); vectors.size() > 0) {
+    cells_.tail_vector = std::make_shared<const vector::FlatVectorIndex>(
+        must(vector::FlatVectorIndex::create(std::move(vectors), vector::VectorMetric::Cosine)));
+  }
+}
+
+void UnitFixture::set_schema(std::string_view fields) {
+  schema_ = std::make_shared<const schema::Schema>(must(schema::Schema::compile(
+      "document.proto", "syntax = \"proto3\"; message Document { " + std::string(fields) + " }")));
 }
 
 OpenUnits UnitFixture::open() const {
@@ -66,6 +86,19 @@ OpenUnits UnitFixture::open() const {
   }
   if (tail_ != nullptr) opened.units.emplace_back(tail_);
   return opened;
+}
+
+SearchTarget UnitFixture::target(const OpenUnits& opened) const {
+  return {.opened = opened,
+          .probers = probers_,
+          .cells = cells_,
+          .schema = schema_,
+          .analyzer_version = analyzer_version_};
+}
+
+Result<QueryOutcome> UnitFixture::run(const QueryParams& params) const {
+  const OpenUnits opened = open();
+  return run::run_on_units(target(opened), params);
 }
 
 }  // namespace korvel::server

@@ -1,7 +1,6 @@
 #include "server/view/query_unit.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 #include "base/result.h"
@@ -11,14 +10,9 @@
 namespace korvel::server {
 
 std::optional<std::string_view> StoredFields::find(std::string_view name) const {
-  if (in_memory_ != nullptr) {
-    const std::string* value = in_memory_->find(name);
-    return value != nullptr ? std::optional<std::string_view>(*value) : std::nullopt;
-  }
-  for (const auto& [field, value] : stored_->fields | std::views::reverse) {
-    if (field == name) return value;
-  }
-  return std::nullopt;
+  if (stored_ != nullptr) return stored_->field(name);
+  const std::string* value = in_memory_->find(name);
+  return value != nullptr ? std::optional<std::string_view>(*value) : std::nullopt;
 }
 
 index::FieldMap StoredFields::copy() const {

@@ -100,8 +100,6 @@ class QueryUnit {
                      : coordinator::UnitDigest::sealed(record_->base_digest);
   }
   uint32_t doc_count() const { return reader_->doc_count(); }
-  // Unlike reader().stats(), cheap for the tail too.
-  index::IndexSegmentStats stats() const { return is_tail() ? tail_->stats : reader_->stats(); }
 
   std::optional<uint32_t> docno_of_identity(const index::DocVersionId& identity) const;
 

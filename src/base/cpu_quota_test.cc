@@ -1,0 +1,46 @@
+#include "base/cpu_quota.h"
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include <gtest/gtest.h>
+
+#include "base/temp_dir.h"
+
+namespace korvel::base {
+namespace {
+
+TEST(CpuQuota, IsTheTightestOfTheGroupAndThoseAboveIt) {
+  const struct {
+    std::string memberships;
+    std::map<std::string, std::string> files;
+    std::optional<size_t> cpus;
+  } cases[] = {
+      {"0::/\n", {}, std::nullopt},
+      {"0::/\n", {{"cpu.max", "max 100000\n"}}, std::nullopt},
+      {"0::/\n", {{"cpu.max", "250000 100000\n"}}, 2},
+      {"0::/\n", {{"cpu.max", "20000 100000\n"}}, 1},
+      {"0::/a/b\n", {{"a/cpu.max", "300000 100000\n"}, {"a/b/cpu.max", "800000 100000\n"}}, 3},
+      {"0::/of/the/host\n", {{"cpu.max", "400000 100000\n"}}, 4},
+      {"5:cpuset:/x\n4:cpu,cpuacct:/x\n",
+       {{"cpu,cpuacct/x/cpu.cfs_quota_us", "600000\n"},
+        {"cpu,cpuacct/x/cpu.cfs_period_us", "100000\n"},
+        {"cpu,cpuacct/cpu.cfs_quota_us", "-1\n"},
+        {"cpu,cpuacct/cpu.cfs_period_us", "100000\n"}},
+       6},
+      {"nonsense", {{"cpu.max", "100000 100000\n"}}, std::nullopt},
+  };
+  for (const auto& [memberships, files, cpus] : cases) {
+    const TempDir mount;
+    for (const auto& [name, text] : files) {
+      const auto path = std::filesystem::path(mount.path()) / name;
+      std::filesystem::create_directories(path.parent_path());
+      std::ofstream(path) << text;
+    }
+    EXPECT_EQ(cpu_quota(memberships, mount.path()), cpus) << memberships;
+  }
+}
+
+}  // namespace
+}  // namespace korvel::base
