@@ -33,13 +33,16 @@ class Units {
       : storage_(storage), metric_(metric), bucket_(bucket), residency_(residency) {}
 
   bool has_bucket() const { return bucket_ != nullptr; }
-  vector::VectorMetric metric() const { return metric_; }
 
   // A segment that can't be read is no error: it is listed as dropped.
   Result<OpenUnits> open_units(const NamespaceView& view);
   // The same, after fetching the segments that are absent: all of them, or `limit` at most.
   Result<OpenUnits> open_hydrated_units(const NamespaceView& view,
                                         std::optional<size_t> limit = std::nullopt);
+
+  // Fails for a segment that is absent, or not completely fetched yet.
+  storage::Result<std::unique_ptr<storage::SegmentReader>> open_segment(
+      const SealedSegment& segment, std::shared_ptr<storage::TextSource> texts = nullptr) const;
 
   // For the texts of the view's text-elided segments, during one operation. nullptr without a
   // bucket.

@@ -6,6 +6,7 @@
 #include "base/hash.h"
 #include "base/result.h"
 #include "storage/database/mutation_dedup.h"
+#include "storage/database/namespace_records.h"
 #include "storage/format/metadata_keys.h"
 
 namespace korvel::storage {
@@ -66,6 +67,7 @@ class StagedBatch {
       dedup::stage(txn, db_, name, change, root);
       roots_.emplace(name, root);
     }
+    for (const auto& [name, ttl_ms] : batch_.ttl_ms) meta::stage_ttl_ms(txn, db_, name, ttl_ms);
     for (const std::string& name : batch_.dropped_namespaces)
       KORVEL_TRY_VOID(stage_drop(txn, name));
     KORVEL_TRY_VOID(txn.commit());
@@ -83,11 +85,13 @@ class StagedBatch {
   }
 
   Status stage_manifest(peladb::Txn& txn) {
-    const auto& [region, manifest] = *batch_.manifest;
+    const uint64_t region = batch_.manifest->first;
+    RegionManifest manifest = batch_.manifest->second;
     KORVEL_TRY_VOID(region_manifest::validate(manifest));
     KORVEL_TRY(current, region_manifest::load(db_, region));
     if (current) KORVEL_TRY_VOID(check_progress(region, *current, manifest));
     KORVEL_TRY(root, digest_roots(manifest, [&](std::string_view name) { return root_of(name); }));
+    if (batch_.fill_in_dedup_root) manifest.dedup_root = root;
     if (root != manifest.dedup_root) {
       return std::unexpected(
           StorageError::DedupRootMismatch{.context = "commit",
@@ -131,6 +135,8 @@ class StagedBatch {
     remove(keys::dedup_watermark_key(name));
     remove(keys::dedup_root_key(name));
     remove(keys::schema_key(name));
+    remove(keys::ttl_key(name));
+    txn.stage_write(db_.cf().m_meta, keys::deletion_key(name), {});
     return {};
   }
 
@@ -155,7 +161,9 @@ class StagedBatch {
 }  // namespace
 
 Status commit_meta_batch(StorageDb& db, const MetaBatch& batch) {
-  if (batch.dedup.empty() && batch.dropped_namespaces.empty() && !batch.manifest) return {};
+  if (batch.dedup.empty() && batch.ttl_ms.empty() && batch.dropped_namespaces.empty() &&
+      !batch.manifest)
+    return {};
   return StagedBatch(db, batch).commit();
 }
 

@@ -23,11 +23,16 @@ using DedupChanges = std::map<std::string, DedupChange, std::less<>>;
 
 struct MetaBatch {
   DedupChanges dedup{};
-  // Lose their dedup state and schema, also what `dedup` puts there. The analyzer's record stays.
+  // By namespace; 0 removes the record.
+  std::map<std::string, uint64_t> ttl_ms{};
+  // Lose their dedup state, schema and time to live, also what this batch puts there. The
+  // analyzer's record stays. Their deletion is recorded (namespace_records.h).
   std::vector<std::string> dropped_namespaces{};
   // The new manifest of a region. Its checkpoint must lie after the stored one's, and its dedup
   // root be what the batch leaves behind.
   std::optional<std::pair<uint64_t, RegionManifest>> manifest{};
+  // Stores the manifest with that root, whichever it names. Others can't get in between then.
+  bool fill_in_dedup_root = false;
 };
 
 // After an error nothing is stored. DedupRootMismatch means that others wrote since the manifest's

@@ -1,0 +1,142 @@
+// Opening a node's state, and starting its threads.
+#include <cstdio>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/result.h"
+#include "base/saturating.h"
+#include "base/text.h"
+#include "server/bucket/node_id.h"
+#include "server/state/engine_parts.h"
+#include "storage/database/region_manifest.h"
+
+namespace korvel::server {
+namespace {
+
+using std::chrono::nanoseconds;
+
+constexpr std::chrono::seconds STARTUP_HYDRATION_BUDGET{30};
+constexpr std::chrono::seconds HYDRATOR_INTERVAL{5};
+
+Result<std::shared_ptr<storage::StorageDb>> open_storage(const std::string& data_dir,
+                                                         const EngineOptions& options) {
+  KORVEL_TRY(db, storage::StorageDb::open({.directory = data_dir,
+                                           .max_open_readers = options.max_open_readers,
+                                           .max_open_reader_bytes = options.max_open_reader_bytes,
+                                           .block_cache_mb = options.block_cache_mb,
+                                           .compression = options.compression,
+                                           .data_block_kib = options.data_block_kib}));
+  const auto bytes = [](uint64_t mib) { return base::saturating_multiply(mib, 1 << 20); };
+  if (const auto mib = options.segment_base_cache_mb) db->base_cache().set_budget(bytes(*mib));
+  if (const auto mib = options.lane_cache_mb) db->lane_cache().set_budget(bytes(*mib));
+  return db;
+}
+
+void hydrate_at_open(std::span<const SharedView> views, Residency& residency,
+                     const EngineOptions& options, const base::Clock& clock) {
+  const nanoseconds deadline = clock.monotonic() + STARTUP_HYDRATION_BUDGET;
+  for (const SharedView& view : views) {
+    if (clock.monotonic() >= deadline) {
+      fmt::print(stderr,
+                 "open: startup hydration budget ({}) spent; serving now and leaving the rest to "
+                 "the background hydrator\n",
+                 base::duration_text(nanoseconds(STARTUP_HYDRATION_BUDGET).count()));
+      return;
+    }
+    fmt::print(stderr, "open: {} sealed={} part_buckets={} tail={} shared_tier={}\n", view->name,
+               view->sealed().size(), view->buckets().size(), view->tail.size(),
+               options.shared_tier);
+    residency.hydrate_at_open({view->name, view->sealed()}, deadline);
+  }
+}
+
+}  // namespace
+
+Engine::Parts::Parts(EngineOptions given_options, const base::Clock& given_clock,
+                     std::string given_node_id, std::shared_ptr<storage::StorageDb> given_storage,
+                     std::unique_ptr<CasState> given_cas, uint64_t checkpoint_generation)
+    : options(std::move(given_options)),
+      clock(given_clock),
+      node_id(std::move(given_node_id)),
+      storage(std::move(given_storage)),
+      result_cache(options.result_cache_bytes),
+      prober_cache(options.prober_cache_bytes),
+      cas(std::move(given_cas)),
+      membership(cas ? std::make_unique<Membership>(
+                           *bucket(), clock,
+                           NodeRecord{node_id, options.roles.names, cas->options().holder},
+                           options.heartbeat_interval)
+                     : nullptr),
+      residency(cas ? std::make_unique<Residency>(options, *storage, *bucket(), *membership,
+                                                  metrics, clock)
+                    : nullptr),
+      units(*storage, options.vector_metric, bucket(), residency.get()),
+      journal(*storage),
+      views(clock),
+      publisher(*storage, cas.get(), views, checkpoint_generation),
+      dedup(*storage, options.dedup_history),
+      reconciler(options, clock, *storage, cas.get(), residency.get(), journal, views, publisher,
+                 dedup),
+      refresh(cas ? std::make_unique<RootRefresh>(*cas, views, reconciler) : nullptr),
+      renewer(cas ? std::make_unique<LeaseRenewer>(*cas, views, reconciler) : nullptr),
+      segments(options, *storage, bucket(), metrics),
+      seals(options, clock, cas.get(), journal, views, publisher, dedup, reconciler, segments),
+      writer(options, clock, metrics, cas.get(), journal, views, dedup, reconciler, renewer.get(),
+             seals),
+      namespaces(options, cas.get(), views, publisher, reconciler, seals),
+      merges(options, clock, *storage, metrics, cas.get(), units, views, publisher, reconciler,
+             renewer.get(), segments) {}
+
+Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, EngineOptions options,
+                                             const EngineEnvironment& environment) {
+  // The database first: it locks the directory against a second node.
+  KORVEL_TRY(db, open_storage(data_dir, options));
+  KORVEL_TRY(stored, storage::region_manifest::load(*db, NODE_REGION));
+  const storage::RegionManifest manifest = std::move(stored).value_or(storage::RegionManifest());
+  KORVEL_TRY(id, server::node_id(data_dir));
+  std::unique_ptr<CasState> cas;
+  if (options.bucket) {
+    KORVEL_TRY_ASSIGN(cas, CasState::open(*options.bucket, environment.clock, environment.store));
+  }
+
+  auto parts =
+      std::make_unique<Parts>(std::move(options), environment.clock, std::move(id), std::move(db),
+                              std::move(cas), manifest.checkpoint_generation);
+  KORVEL_TRY_VOID(parts->reconciler.open_views(manifest));
+  if (parts->cas) {
+    KORVEL_TRY(views, parts->views.list());
+    for (const SharedView& view : views)
+      if (!view->tail.empty()) parts->renewer->keep(view->name);
+    hydrate_at_open(views, *parts->residency, parts->options, parts->clock);
+  }
+  return std::unique_ptr<Engine>(new Engine(std::move(parts)));
+}
+
+Engine::Engine(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
+
+// A job calls the Engine, which is no longer whole while its parts are being destroyed.
+Engine::~Engine() { parts_->jobs.clear(); }
+
+Status Engine::start_jobs() {
+  if (!parts_->cas) return {};
+  const auto keep = [&](Result<JobHandle> started) -> Status {
+    KORVEL_TRY(job, std::move(started));
+    parts_->jobs.push_back(std::move(job));
+    return {};
+  };
+  constexpr auto AT_ONCE = JobHandle::FirstPass::AtOnce;
+  KORVEL_TRY_VOID(keep(parts_->cas->spawn_wal_flush()));
+  KORVEL_TRY_VOID(keep(parts_->membership->start_heartbeat()));
+  KORVEL_TRY_VOID(keep(JobHandle::start("korvel-hydrator", HYDRATOR_INTERVAL, AT_ONCE,
+                                        [this](const StopFlag&) { hydrator_pass(); })));
+  if (!parts_->options.roles.has(Roles::WRITER)) return {};
+  return keep(JobHandle::start("korvel-lease-renewer", parts_->renewer->interval(), AT_ONCE,
+                               [this](const StopFlag&) { renew_leases(); }));
+}
+
+Status Engine::start_sealer(uint64_t workers, uint64_t depth) {
+  return parts_->seals.start_sealer(workers, depth);
+}
+
+}  // namespace korvel::server

@@ -1,0 +1,25 @@
+// What a write is refused for whatever its namespace holds. Beside malformed documents that is all
+// which the journal could not read back or a seal could not store: once accepted, one such document
+// would stop the node or the namespace for good.
+//
+// A function without state; any thread may call it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "server/common/server_error.h"
+#include "server/common/tail_record.h"
+#include "server/state/write_request.h"
+
+namespace korvel::server {
+
+struct CheckedBatch {
+  std::vector<TailDoc> docs;           // without identities and clock stamps
+  std::optional<uint32_t> vector_dim;  // of all that have a vector
+};
+
+Result<CheckedBatch> check_batch(std::vector<NewDocument> documents);
+
+}  // namespace korvel::server

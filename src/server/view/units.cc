@@ -1,0 +1,140 @@
+#include "server/view/units.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+#include "base/result.h"
+#include "server/bucket/bucket_text_source.h"
+#include "server/residency/residency.h"
+#include "server/view/tail_cells.h"
+#include "server/view/tail_vectors.h"
+#include "storage/database/segment_markers.h"
+#include "storage/read/segment_reader.h"
+#include "vector/space/flat_index.h"
+
+namespace korvel::server {
+
+Result<OpenUnits> Units::open_units(const NamespaceView& view) {
+  KORVEL_TRY(open, open_sealed(view));
+  KORVEL_TRY(tail, tail_segment_cell(view));
+  if (tail) open.units.emplace_back(std::move(tail));
+  return open;
+}
+
+Result<OpenUnits> Units::open_hydrated_units(const NamespaceView& view,
+                                             std::optional<size_t> limit) {
+  {
+    KORVEL_TRY(open, open_units(view));
+    if (open.dropped.empty() || residency_ == nullptr) return open;
+  }
+  residency_->hydrate_for_use({view.name, view.sealed()}, limit);
+  return open_units(view);
+}
+
+Result<OpenUnits> Units::open_sealed(const NamespaceView& view) {
+  const std::vector<storage::SegmentRef> evicted_soon = residency_ != nullptr
+                                                            ? residency_->queued_for_eviction()
+                                                            : std::vector<storage::SegmentRef>();
+  OpenUnits open;
+  open.units.reserve(view.sealed().size() + 1);
+  for (const SealedSegment& segment : view.sealed()) {
+    const storage::SegmentRef& ref = segment.record.segment;
+    if (std::ranges::find(evicted_soon, ref) != evicted_soon.end()) {
+      open.dropped.push_back({debug_text(ref), "queued for placement eviction (QX-124)"});
+    } else if (auto reader = open_segment(segment)) {
+      open.units.emplace_back(std::move(*reader), segment.record);
+    } else {
+      open.dropped.push_back({debug_text(ref), reader.error().message()});
+      KORVEL_TRY_VOID(report_absent(view, open.dropped.back()));
+    }
+  }
+  return open;
+}
+
+storage::Result<std::unique_ptr<storage::SegmentReader>> Units::open_segment(
+    const SealedSegment& segment, std::shared_ptr<storage::TextSource> texts) const {
+  KORVEL_TRY(reader,
+             storage::SegmentReader::open(storage_, segment.record.segment, std::move(texts)));
+  // After the reader, which keeps a purge from undoing what is found here.
+  if (residency_ != nullptr) KORVEL_TRY_VOID(residency_->check_resident(segment));
+  return reader;
+}
+
+Status Units::report_absent(const NamespaceView& view, const DroppedUnit& unit) {
+  {
+    KORVEL_TRY(guard, absent_lock_.lock());
+    if (!absent_.insert(unit.segment).second) return {};
+  }
+  base::log_event(base::LogLevel::Warn, "server",
+                  "sealed segment is referenced but unreadable here; it is counted dropped in "
+                  "receipts until hydration rebuilds it",
+                  {{"namespace", view.name}, {"segment", unit.segment}, {"error", unit.reason}});
+  fmt::print(stderr, "absent: {} segment {} unreadable: {}\n", view.name, unit.segment,
+             unit.reason);
+  return {};
+}
+
+std::shared_ptr<storage::TextSource> Units::bucket_text_source(const NamespaceView& view) const {
+  if (bucket_ == nullptr) return nullptr;
+  return std::make_shared<BucketTextSource>(*bucket_, view.sealed());
+}
+
+Result<std::shared_ptr<const TailIndex>> Units::tail_segment_cell(const NamespaceView& view) {
+  if (view.tail.empty()) return nullptr;
+  return view.tail.cells().text.get([&]() -> Result<std::shared_ptr<const TailIndex>> {
+    std::vector<const TailDoc*> docs;
+    docs.reserve(view.tail.size());
+    for (const Tail::Doc& doc : view.tail.docs()) docs.push_back(doc.get());
+    return std::make_shared<const TailIndex>(
+        index::SegmentBuilder::build(docs, view.analyzer_version));
+  });
+}
+
+Result<std::shared_ptr<const index::ImpactLane>> Units::tail_impact_cell(
+    const NamespaceView& view) {
+  KORVEL_TRY(tail, tail_segment_cell(view));
+  if (!tail) return nullptr;
+  return view.tail.cells().impacts.get([&]() -> Result<std::shared_ptr<const index::ImpactLane>> {
+    return std::make_shared<const index::ImpactLane>(
+        index::ImpactLane::from_term_frequencies(tail->segment));
+  });
+}
+
+Result<std::shared_ptr<const vector::FlatVectorIndex>> Units::tail_vector_cell(
+    const NamespaceView& view) const {
+  using Index = vector::FlatVectorIndex;
+  if (view.tail.empty() || !view.vector_dim) return nullptr;
+  return view.tail.cells().vectors.get([&]() -> Result<std::shared_ptr<const Index>> {
+    vector::VectorSet vectors = vectors_of(view.tail.docs());
+    if (vectors.size() == 0) return nullptr;
+    auto index = Index::create(std::move(vectors), metric_);
+    if (!index) return internal_failure("tail vector build: " + index.error().message());
+    return std::make_shared<const Index>(std::move(*index));
+  });
+}
+
+Status Units::check_serveable(const NamespaceView& view) {
+  KORVEL_TRY(open, open_sealed(view));
+  return check_none_dropped(view, open);
+}
+
+uint64_t Units::text_elided_segment_count(const NamespaceView& view) const {
+  return std::ranges::count_if(view.sealed(), [&](const SealedSegment& segment) {
+    return storage::writer::read_text_elided_marker(storage_, segment.record.segment)
+        .value_or(false);
+  });
+}
+
+Status check_none_dropped(const NamespaceView& view, const OpenUnits& open) {
+  if (open.dropped.empty()) return {};
+  const DroppedUnit& first = open.dropped.front();
+  return std::unexpected(ServerError::NamespaceUnserveable{view.name, open.dropped.size(),
+                                                           first.segment, first.reason});
+}
+
+}  // namespace korvel::server
