@@ -212,8 +212,13 @@ struct CompressedDatabase : Database {
       : Database(std::move(config), std::move(options)) {
     ingest_segment(*this, 0, ENTRIES);
     check(db->compact_column_family(family));
+    read_every(50'000);  // opens the tables
     heap_before_reads_mib = heap_mib();
-    for (uint64_t i = 0; i < ENTRIES; i += 16) check(db->get(family, view(segment_key(0, i))));
+    read_every(16);
+  }
+
+  void read_every(uint64_t step) {
+    for (uint64_t i = 0; i < ENTRIES; i += step) check(db->get(family, view(segment_key(0, i))));
   }
 
   double heap_before_reads_mib;

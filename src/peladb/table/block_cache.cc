@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 namespace peladb {
@@ -15,14 +16,18 @@ constexpr int SECOND_CHANCES_MAX = 32;
 constexpr size_t BYTES_PER_BUCKET = 8 << 10;
 constexpr size_t BUCKETS_PER_SHARD_MAX = 1 << 16;
 
-// Evicted blocks are freed together, since that takes a look at all pins; they may take this part
-// of the budget.
-constexpr size_t EVICTED_SHARE = 32;
+// Evicted blocks are reclaimed together, since that takes a look at all pins. They may take this
+// part of the budget before, and as much again until they are used.
+constexpr size_t EVICTED_SHARE = 48;
 constexpr size_t EVICTED_BYTES_MAX = 512 << 10;
+
+// Of the unused blocks so many are tried, and one is taken that is at most an eighth too large.
+constexpr size_t UNUSED_TRIES_MAX = 8;
+constexpr size_t SPARE_SHARE = 8;
 
 size_t charge_of(const Block& block) {
   constexpr size_t ALLOCATOR_BYTES = 16;
-  return sizeof(Block) + block.size + ALLOCATOR_BYTES + sizeof(Block::Owner);
+  return sizeof(Block) + block.capacity() + ALLOCATOR_BYTES + sizeof(Block::Owner);
 }
 
 // Whether it is the block asked for, which then counts as read.
@@ -47,7 +52,7 @@ BlockCache::BlockCache(int64_t capacity_bytes) {
   const size_t shard_bytes = static_cast<size_t>(capacity_bytes) / SHARDS;
   buckets_per_shard_ = std::clamp<size_t>(shard_bytes / BYTES_PER_BUCKET, 1, BUCKETS_PER_SHARD_MAX);
   evicted_bytes_max_ = std::min(shard_bytes / EVICTED_SHARE, EVICTED_BYTES_MAX);
-  const size_t other_bytes = buckets_per_shard_ * sizeof(Bucket) + evicted_bytes_max_;
+  const size_t other_bytes = buckets_per_shard_ * sizeof(Bucket) + 2 * evicted_bytes_max_;
   queued_bytes_max_ = shard_bytes - std::min(shard_bytes, other_bytes);
   buckets_ = std::vector<Bucket>(SHARDS * buckets_per_shard_);
 }
@@ -94,6 +99,25 @@ HeldBlock BlockCache::find_locked(const Place& place, uint64_t table_id, uint64_
   return {};
 }
 
+Block::Owner BlockCache::allocate(uint64_t table_id, uint64_t offset, uint32_t size) {
+  if (buckets_.empty()) return Block::allocate(size);
+  Shard& shard = place_of(table_id, offset).shard;
+  std::unique_lock lock(shard.mutex);
+  for (Block::Owner& unused :
+       shard.unused | std::views::reverse | std::views::take(UNUSED_TRIES_MAX)) {
+    const size_t capacity = unused->capacity();
+    if (capacity < size || capacity - size > size / SPARE_SHARE) continue;
+    Block::Owner block = std::exchange(unused, std::move(shard.unused.back()));
+    shard.unused.pop_back();
+    block->size = size;
+    block->spare_bytes = static_cast<uint32_t>(capacity - size);
+    block->referenced.store(false, std::memory_order_relaxed);
+    return block;
+  }
+  lock.unlock();
+  return Block::allocate(size);
+}
+
 HeldBlock BlockCache::insert(uint64_t table_id, uint64_t offset, Block::Owner block) {
   if (buckets_.empty()) return HeldBlock(std::move(block));
   block->table_id = table_id;
@@ -108,7 +132,7 @@ HeldBlock BlockCache::insert(uint64_t table_id, uint64_t offset, Block::Owner bl
     place.shard.newly_evicted_bytes = 0;
     std::vector<Block::Owner> evicted = std::exchange(place.shard.evicted, {});
     lock.unlock();
-    free_unpinned(place.shard, std::move(evicted));
+    reclaim_unpinned(place.shard, std::move(evicted));
   }
   return held;
 }
@@ -146,14 +170,15 @@ void BlockCache::evict_to_budget(Shard& shard) {
 }
 
 // Running out of memory ends the process: unwinding would free blocks under their readers.
-void BlockCache::free_unpinned(Shard& shard, std::vector<Block::Owner> evicted) noexcept {
+void BlockCache::reclaim_unpinned(Shard& shard, std::vector<Block::Owner> evicted) noexcept {
   const std::vector<const Block*> pinned = HeldBlock::pinned_blocks();
-  std::erase_if(evicted, [&](const Block::Owner& block) {
+  const auto still_read = std::ranges::partition(evicted, [&](const Block::Owner& block) {
     return !std::ranges::binary_search(pinned, block.get());
   });
-  if (evicted.empty()) return;
   const std::lock_guard lock(shard.mutex);
-  std::ranges::move(evicted, std::back_inserter(shard.evicted));
+  std::ranges::move(still_read, std::back_inserter(shard.evicted));
+  evicted.erase(still_read.begin(), still_read.end());
+  shard.unused.swap(evicted);  // what found no use since the last time is freed, after the lock
 }
 
 }  // namespace peladb

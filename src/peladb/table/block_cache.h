@@ -23,12 +23,15 @@ namespace peladb {
 
 class BlockCache {
  public:
-  // The budget covers the blocks, the index and what waits to be freed. One of 0 or less makes a
-  // cache that keeps nothing.
+  // The budget covers the blocks, the index and evicted blocks that wait to be used again. One of 0
+  // or less makes a cache that keeps nothing.
   explicit BlockCache(int64_t capacity_bytes);
 
   // The block at `offset` of the table's key file; nothing when it is not cached.
   HeldBlock get(uint64_t table_id, uint64_t offset);
+  // Memory for a block that will be inserted there: that of an evicted one where it fits. Through
+  // the allocator the cache would wander from one thread's arena to the other's, and stay in both.
+  Block::Owner allocate(uint64_t table_id, uint64_t offset, uint32_t size);
   // Keeps the cached block when there is one already. Returns either.
   HeldBlock insert(uint64_t table_id, uint64_t offset, Block::Owner block);
 
@@ -51,6 +54,7 @@ class BlockCache {
     size_t queued_bytes = 0;
     std::vector<Block::Owner> evicted;  // no bucket names them, but a reader may still
     size_t newly_evicted_bytes = 0;     // since the last look at the pins
+    std::vector<Block::Owner> unused;   // evicted, and found unpinned by that look
   };
   struct Place {
     Shard& shard;
@@ -64,7 +68,7 @@ class BlockCache {
   static HeldBlock find_locked(const Place& place, uint64_t table_id, uint64_t offset);
   static void link(const Place& place, Block::Owner block);
   void evict_to_budget(Shard& shard);
-  static void free_unpinned(Shard& shard, std::vector<Block::Owner> evicted) noexcept;
+  static void reclaim_unpinned(Shard& shard, std::vector<Block::Owner> evicted) noexcept;
 
   size_t buckets_per_shard_ = 0;  // 0: the cache is off
   size_t queued_bytes_max_ = 0;   // for each shard, like the next

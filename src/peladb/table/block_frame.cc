@@ -77,9 +77,10 @@ std::expected<DecodedBlock, DbError> decode_block_frame(std::string_view bytes) 
   return DecodedBlock{std::move(block), frame.consumed()};
 }
 
-std::expected<Block::Owner, DbError> decompress_block_frame(const BlockFrame& frame) {
+std::expected<Block::Owner, DbError> decompress_block_frame(
+    const BlockFrame& frame, base::FunctionRef<Block::Owner(uint32_t)> allocate) {
   if (!raw_length_is_possible(frame)) return corruption("block: raw length mismatch");
-  Block::Owner block = Block::allocate(frame.raw_len);
+  Block::Owner block = allocate(frame.raw_len);
   KORVEL_TRY(length,
              codec::decompress_into(frame.algorithm, frame.stored, block->bytes(), frame.raw_len));
   if (length != frame.raw_len) return corruption("block: raw length mismatch");

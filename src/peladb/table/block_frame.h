@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/function_ref.h"
 #include "peladb/common/db_error.h"
 #include "peladb/common/options.h"
 #include "peladb/table/held_block.h"
@@ -44,7 +45,8 @@ std::expected<DecodedBlock, DbError> decode_block_frame(std::string_view bytes);
 // Reads the header and verifies the checksum; copies nothing.
 std::expected<BlockFrame, DbError> parse_block_frame(std::string_view bytes);
 
-// The raw block of a parsed frame, in a buffer that the block cache can take over.
-std::expected<Block::Owner, DbError> decompress_block_frame(const BlockFrame& frame);
+// The raw block of a parsed frame, in the memory that `allocate` gives for its length.
+std::expected<Block::Owner, DbError> decompress_block_frame(
+    const BlockFrame& frame, korvel::base::FunctionRef<Block::Owner(uint32_t)> allocate);
 
 }  // namespace peladb

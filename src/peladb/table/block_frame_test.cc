@@ -38,6 +38,11 @@ std::string message_of(const DbError& error) {
   return error.message();
 }
 
+Result<Block::Owner> decompress(std::string_view frame) {
+  return decompress_block_frame(*parse_block_frame(frame),
+                                [](uint32_t size) { return Block::allocate(size); });
+}
+
 TEST(BlockFrame, EveryCodecReturnsTheBlock) {
   for (const Compression codec : ALL_CODECS) {
     SCOPED_TRACE(static_cast<int>(codec));
@@ -55,7 +60,7 @@ TEST(BlockFrame, EveryCodecReturnsTheBlock) {
     EXPECT_EQ(decoded->block, block);
     EXPECT_EQ(decoded->consumed, *length);
 
-    const auto shared = decompress_block_frame(*parse_block_frame(frame));
+    const auto shared = decompress(frame);
     ASSERT_TRUE(shared);
     EXPECT_EQ((*shared)->view(), block);
   }
@@ -109,7 +114,7 @@ TEST(BlockFrame, AWrongRawLengthIsAnErrorAndAllocatesNothingForIt) {
       SCOPED_TRACE(testing::Message() << static_cast<int>(codec) << " " << claimed);
       korvel::base::store_le32(frame.data() + 5, claimed);
       EXPECT_FALSE(decode_block_frame(frame));
-      EXPECT_FALSE(decompress_block_frame(*parse_block_frame(frame)));
+      EXPECT_FALSE(decompress(frame));
     }
   }
 }

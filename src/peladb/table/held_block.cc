@@ -10,6 +10,9 @@ namespace peladb {
 
 namespace {
 
+// So that the memory of one block mostly serves the next, which is a few bytes longer or shorter.
+constexpr uint32_t CAPACITY_STEP = 128;
+
 // A point read pins one or two blocks, a scan two for each of its sources.
 constexpr size_t PINS_PER_STRIPE = 256;
 constexpr size_t PIN_ATTEMPTS_MAX = 32;
@@ -24,7 +27,9 @@ constinit std::array<PinStripe, STRIPES> pin_stripes;
 }  // namespace
 
 Block::Owner Block::allocate(uint32_t size) {
-  return Owner(new (::operator new(sizeof(Block) + size)) Block{.size = size});
+  const uint32_t spare_bytes = -size % CAPACITY_STEP;
+  void* const memory = ::operator new(sizeof(Block) + size + spare_bytes);
+  return Owner(new (memory) Block{.size = size, .spare_bytes = spare_bytes});
 }
 
 Block::Owner Block::copy_of(const Block& block) {

@@ -28,12 +28,14 @@ struct Block {
   static Owner allocate(uint32_t size);
   static Owner copy_of(const Block& block);
 
+  size_t capacity() const { return size_t{size} + spare_bytes; }
   char* bytes() { return reinterpret_cast<char*>(this + 1); }
   std::string_view view() const { return {reinterpret_cast<const char*>(this + 1), size}; }
 
   uint64_t table_id = 0;  // with the offset, what the cache knows it by
   uint64_t offset = 0;
   uint32_t size = 0;
+  uint32_t spare_bytes = 0;                      // allocated behind `size`
   mutable std::atomic<bool> referenced = false;  // a block with this set survives one eviction
 };
 

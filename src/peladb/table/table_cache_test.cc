@@ -57,7 +57,7 @@ TEST(BlockCache, ABlockReadSinceItsInsertionSurvives) {
 // Each thread holds on to more blocks than it can pin, while all are evicted many times over.
 TEST(BlockCache, BlocksStayReadableWhileTheyAreHeld) {
   const auto content = [](uint64_t number) {
-    return std::to_string(number) + std::string(300, '.');
+    return std::to_string(number) + std::string(350, '.');
   };
   BlockCache cache(200'000);
   {
@@ -71,7 +71,12 @@ TEST(BlockCache, BlocksStayReadableWhileTheyAreHeld) {
           ASSERT_TRUE(!kept || kept.view() == content(number));
           number = random() % 1000;
           kept = cache.get(number % 3, number);
-          if (!kept) kept = cache.insert(number % 3, number, block(content(number)));
+          if (kept) continue;
+          const std::string bytes = content(number);
+          Block::Owner fresh =
+              cache.allocate(number % 3, number, static_cast<uint32_t>(bytes.size()));
+          bytes.copy(fresh->bytes(), bytes.size());
+          kept = cache.insert(number % 3, number, std::move(fresh));
         }
       });
     }
@@ -79,7 +84,7 @@ TEST(BlockCache, BlocksStayReadableWhileTheyAreHeld) {
   EXPECT_GT(cache.hits(), 10'000u);
   size_t cached = 0;
   for (uint64_t number = 0; number < 1000; ++number) cached += bool(cache.get(number % 3, number));
-  EXPECT_LT(cached * (300 + sizeof(Block)), 200'000u);
+  EXPECT_LT(cached * (350 + sizeof(Block)), 200'000u);
 }
 
 class TableCacheTest : public testing::Test {

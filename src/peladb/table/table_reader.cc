@@ -252,9 +252,14 @@ Result<BlockHandle> TableReader::read_block(size_t block, TableAccess& access) c
 
 Result<BlockHandle> TableReader::decompress(const BlockSpan& span, const BlockFrame& frame,
                                             CacheUse use) const {
-  KORVEL_TRY(raw, decompress_block_frame(frame));
-  if (use == CacheUse::Bypass) return handle_of(HeldBlock(std::move(raw)));
-  return handle_of(request_.block_cache->insert(request_.id, span.offset, std::move(raw)));
+  BlockCache& cache = *request_.block_cache;
+  const bool is_kept = use == CacheUse::Fill;
+  const auto allocate = [&](uint32_t size) {
+    return is_kept ? cache.allocate(request_.id, span.offset, size) : Block::allocate(size);
+  };
+  KORVEL_TRY(raw, decompress_block_frame(frame, allocate));
+  return handle_of(is_kept ? cache.insert(request_.id, span.offset, std::move(raw))
+                           : HeldBlock(std::move(raw)));
 }
 
 Result<BlockHandle> TableReader::read_mapped_block(size_t block, const BlockSpan& span,
