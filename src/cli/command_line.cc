@@ -4,8 +4,6 @@
 #include <cstdio>
 #include <exception>
 
-#include <fmt/core.h>
-
 #include "base/file.h"
 #include "cli/config_command.h"
 #include "cli/doctor_command.h"
@@ -15,6 +13,7 @@
 #include "cli/parse_command.h"
 #include "cli/query_command.h"
 #include "cli/schema_command.h"
+#include "cli/serve_command.h"
 #include "cli/storage_command.h"
 
 namespace korvel::cli {
@@ -25,10 +24,6 @@ int report(const CommandResult& result) {
   std::fflush(stdout);  // what the command printed before it failed comes first
   std::fputs(result.error().report().c_str(), stderr);
   return 1;
-}
-
-int refuse(std::string_view command) {
-  return report(std::unexpected(fmt::format("{} is not available in this version", command)));
 }
 
 // One overload for each command. It returns the exit status: that of report(), or the command's own
@@ -43,7 +38,7 @@ int run(const Manual&) {
   return 0;
 }
 
-int run(const Serve&) { return refuse("serve"); }
+int run(const Serve& arguments) { return report(serve_command(arguments)); }
 
 int run(const Ingest& arguments) { return report(ingest_command(arguments)); }
 

@@ -1,0 +1,82 @@
+#include "cli/serve_command.h"
+
+#include <csignal>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include <fmt/core.h>
+#include <malloc.h>
+#include <unistd.h>
+
+#include "base/env_text.h"
+#include "base/log.h"
+#include "base/result.h"
+#include "base/text.h"
+#include "cli/config_command.h"
+#include "cli/serve_jobs.h"
+#include "cli/serve_plan.h"
+#include "proto/server/socket_address.h"
+#include "server/service/model_host.h"
+#include "server/service/node_server.h"
+#include "server/state/engine.h"
+
+namespace korvel::cli {
+namespace {
+
+void prepare_process() {
+  // Large messages are much faster where freed memory is kept: see proto/server/rpc_server.h.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
+  // Neither a client nor a reader of the log may end the node by going away.
+  std::signal(SIGPIPE, SIG_IGN);
+}
+
+// KORVEL_LOG if all of it can be read, else the setting.
+base::LogFilter console_filter(const config::Settings& settings) {
+  if (const std::string text = base::env_text("KORVEL_LOG").value_or(""); !text.empty()) {
+    std::vector<std::string> unreadable;
+    base::LogFilter filter = base::LogFilter::parse(text, &unreadable);
+    if (unreadable.empty()) return filter;
+  }
+  return base::LogFilter::parse(settings.get_str("log.level").value_or("info"));
+}
+
+void print_banner(const ServePlan& plan, const std::string& address) {
+  fmt::print(stderr, "korvel serving on {} (data: {})\n", address, plan.data_dir);
+  if (plan.options.bucket) {
+    fmt::print(stderr, "lease backend: {} (from {})\n", plan.lease_backend.name(),
+               plan.lease_backend.source);
+  }
+}
+
+// Each part uses those before it, and a failure takes them down in reverse.
+CommandResult run_node(const ServePlan& plan, const config::Settings& settings) {
+  KORVEL_TRY(engine, with_context(server::Engine::open(plan.data_dir, plan.options),
+                                  "opening engine at {} (lease backend {}, from {})", plan.data_dir,
+                                  plan.lease_backend.name(), plan.lease_backend.source));
+  KORVEL_TRY(address,
+             with_context(proto::SocketAddress::parse(plan.listen),
+                          "--listen {} is not a listen address", base::quoted(plan.listen)));
+  print_banner(plan, address.text());
+
+  const auto slots = server::ModelHostConfig::from_settings(
+      settings, plan.options.roles.has(server::Roles::MODEL));
+  KORVEL_TRY(models, with_context(server::ModelHost::open(slots), "loading model slots"));
+  KORVEL_TRY(sweeps, start_background_work(*engine, settings));
+  KORVEL_TRY(port, server::NodeServer::start(address.text(), *engine, models));
+  while (true) pause();
+}
+
+}  // namespace
+
+CommandResult serve_command(const Serve& arguments) {
+  prepare_process();
+  KORVEL_TRY(roles, server::Roles::parse(arguments.roles));
+  KORVEL_TRY(settings, load_settings(arguments.config));
+  base::start_logging(console_filter(settings), base::LogDestination::Stdout);
+  KORVEL_TRY(plan, plan_serve(arguments, std::move(roles), settings));
+  return run_node(plan, settings);
+}
+
+}  // namespace korvel::cli

@@ -1,0 +1,44 @@
+#include "cli/serve_jobs.h"
+
+#include <chrono>
+#include <cstdio>
+
+#include <fmt/core.h>
+
+#include "base/result.h"
+#include "server/jobs/seal_sweep.h"
+#include "server/state/engine.h"
+
+namespace korvel::cli {
+namespace {
+
+using config::Settings;
+using server::Engine;
+using server::JobHandle;
+
+server::Status start_sealer(Engine& engine, const Settings& settings) {
+  const uint64_t workers = settings.get_u64("write.seal_workers").value_or(0);
+  if (workers == 0) return {};
+  const uint64_t depth = settings.get_u64("write.seal_queue_depth").value_or(64);
+  fmt::print(stderr, "async sealer: {} worker(s), queue depth {}\n", workers, depth);
+  return engine.start_sealer(workers, depth);
+}
+
+server::Result<JobHandle> spawn_seal_sweep(Engine& engine, const Settings& settings) {
+  const uint64_t interval_ms = settings.get_u64("write.seal_sweep_interval_ms").value_or(0);
+  if (interval_ms == 0) return JobHandle();
+  fmt::print(stderr, "seal sweep: every {} ms\n", interval_ms);
+  return server::start_seal_sweep(engine, std::chrono::milliseconds(interval_ms));
+}
+
+}  // namespace
+
+server::Result<Sweeps> start_background_work(Engine& engine, const Settings& settings) {
+  KORVEL_TRY_VOID(engine.start_jobs());
+  KORVEL_TRY_VOID(start_sealer(engine, settings));
+  Sweeps sweeps;
+  KORVEL_TRY_ASSIGN(sweeps.seal, spawn_seal_sweep(engine, settings));
+  return sweeps;
+}
+
+}  // namespace korvel::cli
