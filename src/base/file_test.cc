@@ -7,7 +7,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include "base/log.h"
+#include "base/log_span.h"
 #include "base/temp_dir.h"
 #include "base/testing/test_environment.h"
 
@@ -103,15 +103,20 @@ TEST(Log, WritesOneLineAnEventOnceStarted) {
   start_logging(LogFilter::parse("trace"));
   log_event(LogLevel::Warn, "storage", "segment {} is unreadable",
             {{"segment", "a \"b\""}, {"attempt", 3}, {"final", false}, {"share", 0.5}});
-  log_info("server", "opened {} segments", 7);
+  {
+    const LogSpan span(LogLevel::Info, "server", "open", {{"name", "a"}, {"k", 2}});
+    const LogSpan hidden(LogLevel::Debug, "server", "not shown");
+    log_info("server", "opened {} segments", 7);
+  }
   log_info("server", "refused {}", "a\nb\x1B");
   log_debug("server", "not shown");
   const std::string lines = testing::internal::GetCapturedStderr();
-  EXPECT_THAT(lines, testing::MatchesRegex(
-                         "[-0-9]+T[:.0-9]+Z warning storage: segment \\{\\} is unreadable "
-                         "segment=\"a \\\\\"b\\\\\"\" attempt=3 final=false share=0.5\n"
-                         "[-0-9]+T[:.0-9]+Z +info server: opened 7 segments\n"
-                         "[-0-9]+T[:.0-9]+Z +info server: refused a\\\\nb\\\\u\\{1b\\}\n"));
+  EXPECT_THAT(lines,
+              testing::MatchesRegex(
+                  "[-0-9]+T[:.0-9]+Z warning storage: segment \\{\\} is unreadable "
+                  "segment=\"a \\\\\"b\\\\\"\" attempt=3 final=false share=0.5\n"
+                  "[-0-9]+T[:.0-9]+Z +info open\\{name=\"a\" k=2\\}: server: opened 7 segments\n"
+                  "[-0-9]+T[:.0-9]+Z +info server: refused a\\\\nb\\\\u\\{1b\\}\n"));
 }
 
 }  // namespace

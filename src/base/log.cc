@@ -3,25 +3,33 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <random>
 
 #include <spdlog/logger.h>
 #include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/ansicolor_sink.h>
 
+#include "base/clock.h"
 #include "base/env_text.h"
+#include "base/log_span.h"
 #include "base/text.h"
 
 namespace korvel::base {
 
 namespace {
 
+// Has either a console or a sink.
 struct Logging {
   LogFilter filter;
   std::unique_ptr<spdlog::logger> logger;
+  std::shared_ptr<SpanSink> sink;
 };
 
 // Set once and never freed: threads may log until the process is gone.
 std::atomic<const Logging*> logging{nullptr};
+
+// The spans that this thread is in, the innermost last.
+thread_local std::vector<SpanRecord> open_spans;
 
 constexpr std::string_view LEVEL_NAMES[] = {"trace", "debug", "info", "warn", "error", "off"};
 
@@ -75,6 +83,86 @@ struct ValueText {
   std::string operator()(uint64_t number) const { return std::to_string(number); }
 };
 
+// name=value name=value
+template <typename Fields>
+std::string fields_text(const Fields& fields) {
+  std::string text;
+  for (const auto& field : fields) {
+    if (!text.empty()) text += ' ';
+    text.append(field.name).append("=").append(std::visit(ValueText(), field.value));
+  }
+  return text;
+}
+
+std::string console_line(std::string_view module, std::string_view message,
+                         std::initializer_list<LogField> fields) {
+  std::string line;
+  for (const SpanRecord& span : open_spans)
+    line += fmt::format("{}{{{}}}: ", span.name, fields_text(span.fields));
+  line.append(module).append(": ");
+  append_one_line(line, message);
+  if (fields.size() > 0) line.append(" ").append(fields_text(fields));
+  return line;
+}
+
+struct OwnedValue {
+  using Value = decltype(SpanField::value);
+  Value operator()(std::string_view text) const { return std::string(text); }
+  Value operator()(auto number) const { return number; }
+};
+
+std::vector<SpanField> owned(std::initializer_list<LogField> fields) {
+  std::vector<SpanField> copies;
+  for (const LogField& field : fields)
+    copies.push_back({std::string(field.name), std::visit(OwnedValue(), field.value)});
+  return copies;
+}
+
+// Never 0, which stands for no id.
+uint64_t random_id() {
+  thread_local std::mt19937_64 generator = [] {
+    std::random_device device;
+    std::seed_seq seed{device(), device(), device(), device()};
+    return std::mt19937_64(seed);
+  }();
+  return std::max<uint64_t>(generator(), 1);
+}
+
+SpanRecord begin_span(std::string_view name, std::vector<SpanField> fields) {
+  SpanRecord span;
+  span.trace_id =
+      open_spans.empty() ? std::array{random_id(), random_id()} : open_spans.back().trace_id;
+  span.span_id = random_id();
+  span.parent_id = open_spans.empty() ? 0 : open_spans.back().span_id;
+  span.name = name;
+  span.start_ns = span.end_ns = wall_clock_ns();
+  span.fields = std::move(fields);
+  return span;
+}
+
+void trace_event(SpanSink& sink, LogLevel level, std::string_view module, std::string_view message,
+                 std::vector<SpanField> fields) {
+  fields.push_back({"level", std::string(LEVEL_NAMES[std::to_underlying(level)])});
+  fields.push_back({"target", std::string(module)});
+  if (open_spans.empty()) return sink.take(begin_span(message, std::move(fields)));
+  SpanRecord& span = open_spans.back();
+  if (span.events.size() < sink.events_max()) {
+    span.events.push_back({wall_clock_ns(), std::string(message), std::move(fields)});
+  } else {
+    ++span.dropped_events;
+  }
+}
+
+bool install(Logging wanted) {
+  const LogLevel lowest = wanted.filter.lowest();
+  auto started = std::make_unique<Logging>(std::move(wanted));
+  const Logging* none = nullptr;
+  if (!logging.compare_exchange_strong(none, started.get())) return false;
+  started.release();  // NOLINT: kept for the life of the process
+  detail::log_threshold.store(lowest, std::memory_order_release);
+  return true;
+}
+
 }  // namespace
 
 LogFilter LogFilter::parse(std::string_view text, std::vector<std::string>* refused) {
@@ -126,13 +214,11 @@ void start_logging(LogFilter filter, LogDestination destination) {
   logger->set_level(spdlog::level::trace);
   logger->set_formatter(std::make_unique<spdlog::pattern_formatter>(
       "%Y-%m-%dT%H:%M:%S.%fZ %^%7l%$ %v", spdlog::pattern_time_type::utc));
+  install({std::move(filter), std::move(logger), nullptr});
+}
 
-  const LogLevel lowest = filter.lowest();
-  auto started = std::make_unique<Logging>(Logging{std::move(filter), std::move(logger)});
-  const Logging* none = nullptr;
-  if (!logging.compare_exchange_strong(none, started.get())) return;
-  started.release();  // NOLINT: kept for the life of the process
-  detail::log_threshold.store(lowest, std::memory_order_release);
+bool start_tracing(LogFilter filter, std::shared_ptr<SpanSink> sink) {
+  return install({std::move(filter), nullptr, std::move(sink)});
 }
 
 bool log_enabled_for(LogLevel level, std::string_view module) {
@@ -143,12 +229,26 @@ bool log_enabled_for(LogLevel level, std::string_view module) {
 void log_event(LogLevel level, std::string_view module, std::string_view message,
                std::initializer_list<LogField> fields) {
   if (!log_enabled(level, module)) return;
-  std::string line;
-  line.append(module).append(": ");
-  append_one_line(line, message);
-  for (const LogField& field : fields)
-    line.append(" ").append(field.name).append("=").append(std::visit(ValueText(), field.value));
-  logging.load(std::memory_order_acquire)->logger->log(spdlog_level(level), line);
+  const Logging& started = *logging.load(std::memory_order_acquire);
+  if (started.sink) {
+    trace_event(*started.sink, level, module, message, owned(fields));
+  } else {
+    started.logger->log(spdlog_level(level), console_line(module, message, fields));
+  }
+}
+
+LogSpan::LogSpan(LogLevel level, std::string_view module, std::string_view name,
+                 std::initializer_list<LogField> fields)
+    : is_open_(log_enabled(level, module)) {
+  if (is_open_) open_spans.push_back(begin_span(name, owned(fields)));
+}
+
+LogSpan::~LogSpan() {
+  if (!is_open_) return;
+  SpanRecord span = std::move(open_spans.back());
+  open_spans.pop_back();
+  span.end_ns = wall_clock_ns();
+  if (const auto& sink = logging.load(std::memory_order_acquire)->sink) sink->take(std::move(span));
 }
 
 }  // namespace korvel::base

@@ -66,6 +66,8 @@ struct Reception {
   HttpResponse response;
   CURL* handle;
   Clock::time_point waiting_since;
+  size_t body_bytes_max;
+  bool is_too_long = false;
 
   static size_t on_header(char* data, size_t, size_t length, void* self) {
     return static_cast<Reception*>(self)->guarded(length, [&](Reception& reception) {
@@ -73,9 +75,10 @@ struct Reception {
     });
   }
   static size_t on_body(char* data, size_t, size_t length, void* self) {
-    return static_cast<Reception*>(self)->guarded(length, [&](Reception& reception) {
-      reception.add_body({data, length});
-    });
+    Reception& reception = *static_cast<Reception*>(self);
+    reception.is_too_long = length > reception.body_bytes_max - reception.response.body.size();
+    if (reception.is_too_long) return 0;
+    return reception.guarded(length, [&](Reception&) { reception.add_body({data, length}); });
   }
 
  private:
@@ -142,8 +145,10 @@ struct HttpClient::Session {
   CURLM* multi = curl_multi_init();
   char error_text[CURL_ERROR_SIZE] = "";
   const Connections connections;
+  const std::string& trusted_certificates;
 
-  explicit Session(Connections use) : connections(use) {}
+  Session(Connections use, const std::string& trusted)
+      : connections(use), trusted_certificates(trusted) {}
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
   ~Session() {
@@ -180,6 +185,14 @@ void HttpClient::Session::prepare(const HttpRequest& request, const HttpLimits& 
     set(CURLOPT_FORBID_REUSE, 1L);
   }
   set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limits.connect.count()));
+  set(CURLOPT_TIMEOUT_MS, static_cast<long>(limits.whole.count()));
+  if (!trusted_certificates.empty()) {
+    curl_blob bundle{const_cast<char*>(trusted_certificates.data()), trusted_certificates.size(),
+                     CURL_BLOB_COPY};
+    set(CURLOPT_CAINFO_BLOB, &bundle);
+    // The library would go on trusting the system's folder of certificates.
+    set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
+  }
   set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
   set(CURLOPT_BUFFERSIZE, RECEIVE_BUFFER_BYTES);
   set(CURLOPT_HEADERFUNCTION, Reception::on_header);
@@ -228,6 +241,11 @@ std::expected<void, HttpFailure> HttpClient::Session::transfer(
     return std::unexpected(failure("the request ended without a result", true));
   const CURLcode code = message->data.result;
   if (code == CURLE_OK) return {};
+  if (reception.is_too_long) {
+    return std::unexpected(failure("reading the response body: longer than " +
+                                       std::to_string(reception.body_bytes_max) + " bytes",
+                                   false));
+  }
   return std::unexpected(failure(curl_easy_strerror(code), !is_lasting(code)));
 }
 
@@ -245,7 +263,10 @@ std::expected<HttpResponse, HttpFailure> HttpClient::Session::send(const HttpReq
   }
   if (!complete) return std::unexpected(refusal("out of memory for the request"));
 
-  Reception reception{.response = {}, .handle = easy, .waiting_since = Clock::now()};
+  Reception reception{.response = {},
+                      .handle = easy,
+                      .waiting_since = Clock::now(),
+                      .body_bytes_max = limits.body_bytes_max};
   prepare(request, limits, reception);
   curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.first);
   if (const CURLMcode code = curl_multi_add_handle(multi, easy); code != CURLM_OK)
@@ -272,14 +293,17 @@ uint64_t HttpResponse::content_length() const {
 }
 
 std::expected<std::unique_ptr<HttpClient>, std::string> HttpClient::create(
-    HttpLimits limits, Connections connections) {
+    HttpLimits limits, Connections connections, std::string trusted_certificates) {
   static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
   if (started != CURLE_OK) return std::unexpected(curl_easy_strerror(started));
-  return std::unique_ptr<HttpClient>(new HttpClient(limits, connections));
+  return std::unique_ptr<HttpClient>(
+      new HttpClient(limits, connections, std::move(trusted_certificates)));
 }
 
-HttpClient::HttpClient(HttpLimits limits, Connections connections)
-    : limits_(limits), connections_(connections) {}
+HttpClient::HttpClient(HttpLimits limits, Connections connections, std::string trusted_certificates)
+    : limits_(limits),
+      connections_(connections),
+      trusted_certificates_(std::move(trusted_certificates)) {}
 HttpClient::~HttpClient() = default;
 
 std::unique_ptr<HttpClient::Session> HttpClient::take_session() {
@@ -291,7 +315,7 @@ std::unique_ptr<HttpClient::Session> HttpClient::take_session() {
       return session;
     }
   }
-  return std::make_unique<Session>(connections_);
+  return std::make_unique<Session>(connections_, trusted_certificates_);
 }
 
 void HttpClient::keep_session(std::unique_ptr<Session> session) {

@@ -1,4 +1,4 @@
-// HTTP requests to an S3 service: one request, one answer held in memory.
+// HTTP requests, as S3 and the Kubernetes API take them: one request, one answer held in memory.
 //
 // Threads: any number may call one client at once; each call blocks its thread until the answer is
 // complete.
@@ -52,8 +52,11 @@ struct HttpFailure {
 struct HttpLimits {
   std::chrono::milliseconds connect{10'000};
   // For the head of the answer, counted from the start of the request, upload included, and then
-  // afresh for each piece of the body. The whole request has no limit.
+  // afresh for each piece of the body.
   std::chrono::milliseconds wait{60'000};
+  // For the whole request; 0 for none.
+  std::chrono::milliseconds whole{0};
+  size_t body_bytes_max = SIZE_MAX;  // of an answer
 };
 
 class HttpClient {
@@ -65,9 +68,11 @@ class HttpClient {
     Kept,
   };
 
-  // The error is the library's text.
+  // With `trusted_certificates`, in PEM, only they are trusted and not the system's. The error is
+  // the library's text.
   static std::expected<std::unique_ptr<HttpClient>, std::string> create(
-      HttpLimits limits, Connections connections = Connections::OnePerRequest);
+      HttpLimits limits, Connections connections = Connections::OnePerRequest,
+      std::string trusted_certificates = "");
   ~HttpClient();
   HttpClient(const HttpClient&) = delete;
   HttpClient& operator=(const HttpClient&) = delete;
@@ -80,12 +85,13 @@ class HttpClient {
   // are not: setting up TLS anew each time costs more than most requests.
   struct Session;
 
-  HttpClient(HttpLimits limits, Connections connections);
+  HttpClient(HttpLimits limits, Connections connections, std::string trusted_certificates);
   std::unique_ptr<Session> take_session();
   void keep_session(std::unique_ptr<Session> session);
 
   const HttpLimits limits_;
   const Connections connections_;
+  const std::string trusted_certificates_;
   std::mutex sessions_mutex_;
   std::vector<std::unique_ptr<Session>> idle_sessions_;  // guarded by sessions_mutex_
 };

@@ -1,7 +1,6 @@
 #include "proto/client/rpc_channel.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 #include <limits>
 #include <mutex>
@@ -16,8 +15,8 @@
 #include <grpcpp/security/credentials.h>
 
 #include "base/result.h"
-#include "base/unicode.h"
 #include "proto/client/rpc_client_queue.h"
+#include "proto/client/service_url.h"
 
 namespace korvel::proto {
 namespace {
@@ -25,41 +24,6 @@ namespace {
 // Of all responses that are on their way over one connection. The library collects a message whole
 // before its size can be refused: this bounds what a peer can make a node hold.
 constexpr size_t CONNECTION_MEMORY_MAX = size_t{512} << 20;
-
-struct Authority {
-  std::string text;  // as the URL has it
-  bool has_port;
-};
-
-bool is_host(std::string_view host) {
-  const bool is_ipv6 = host.starts_with('[') && host.ends_with(']');
-  if (is_ipv6) host = host.substr(1, host.size() - 2);
-  return !host.empty() && std::ranges::all_of(host, [&](char c) {
-    return base::is_ascii_letter(c) || base::is_ascii_digit(c) || c == '-' || c == '.' ||
-           c == '_' || (is_ipv6 && c == ':');
-  });
-}
-
-std::expected<Authority, std::string> authority_of(std::string_view url) {
-  const size_t scheme_end = url.find("://");
-  if (scheme_end == std::string_view::npos) return std::unexpected("invalid URL: no scheme");
-  const std::string scheme = base::to_ascii_lower_case(url.substr(0, scheme_end));
-  if (scheme == "https") return std::unexpected("https is not supported, only http");
-  if (scheme != "http") return std::unexpected("invalid URL: the scheme is not http");
-  url.remove_prefix(scheme_end + 3);
-  const std::string_view authority = url.substr(0, url.find_first_of("/?#"));
-
-  const size_t host_end = authority.find(':', authority.starts_with('[') ? authority.find(']') : 0);
-  if (!is_host(authority.substr(0, host_end))) return std::unexpected("invalid URL: bad host");
-  const bool has_port = host_end != std::string_view::npos;
-  if (has_port) {
-    const char* const end = authority.data() + authority.size();
-    uint16_t port;
-    const auto [rest, error] = std::from_chars(authority.data() + host_end + 1, end, port);
-    if (error != std::errc() || rest != end) return std::unexpected("invalid URL: bad port");
-  }
-  return Authority{std::string(authority), has_port};
-}
 
 // Why `channel` has no connection, which only a call that needs one can tell. Empty if there is one
 // by now.
@@ -114,7 +78,7 @@ struct Connection {
 
 class RpcChannel::Endpoint {
  public:
-  Endpoint(const Authority& authority, Bound bound);
+  Endpoint(const ServiceUrl& url, Bound bound);
 
   std::shared_ptr<grpc::Channel> channel();
   void give_up(const std::shared_ptr<grpc::Channel>& broken);
@@ -128,9 +92,8 @@ class RpcChannel::Endpoint {
   std::shared_ptr<grpc::Channel> channel_;  // guarded by `mutex_`
 };
 
-RpcChannel::Endpoint::Endpoint(const Authority& authority, Bound bound)
-    : target_("dns:///" + authority.text + (authority.has_port ? "" : ":80")) {
-  arguments_.SetString(GRPC_ARG_DEFAULT_AUTHORITY, authority.text);
+RpcChannel::Endpoint::Endpoint(const ServiceUrl& url, Bound bound) : target_(url.target) {
+  arguments_.SetString(GRPC_ARG_DEFAULT_AUTHORITY, url.authority);
   arguments_.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
   arguments_.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
   arguments_.SetInt(GRPC_ARG_SERVICE_CONFIG_DISABLE_RESOLUTION, 1);
@@ -176,9 +139,10 @@ std::string peer_url(const std::string& address) {
 }
 
 std::expected<RpcChannel, std::string> RpcChannel::open(const std::string& url, Bound bound) {
-  KORVEL_TRY(authority, authority_of(url));
+  KORVEL_TRY(service, ServiceUrl::parse(url));
+  if (service.has_tls) return std::unexpected("https is not supported, only http");
   RpcChannel channel;
-  channel.endpoint_ = std::make_shared<Endpoint>(authority, bound);
+  channel.endpoint_ = std::make_shared<Endpoint>(service, bound);
   return channel;
 }
 

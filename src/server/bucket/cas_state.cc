@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "server/bucket/bucket_url.h"
+#include "server/lease/k8s_leases.h"
 #include "server/lease/s3_cas_leases.h"
 
 namespace korvel::server {
@@ -21,7 +22,7 @@ std::optional<std::string> token_of(const BucketNamespace& found) {
 
 Result<std::unique_ptr<CasState>> CasState::open(CasOptions options, const base::Clock& clock,
                                                  std::shared_ptr<objstore::ObjectStore> store) {
-  const bool contended = options.bucket_url.starts_with("s3://");
+  const bool contended = options.bucket_url.starts_with("s3://") && !options.kubernetes;
   if (!store) {
     KORVEL_TRY_ASSIGN(store, open_bucket(options.bucket_url));
     const auto probed =
@@ -29,7 +30,9 @@ Result<std::unique_ptr<CasState>> CasState::open(CasOptions options, const base:
     if (!probed) return internal_failure(probed.error().message());
   }
   Bucket bucket(store, {options.cluster, options.instance}, options.parallel_requests);
-  auto leases = std::make_unique<S3CasLeases>(store, bucket.root(), clock);
+  KORVEL_TRY(leases, options.kubernetes
+                         ? K8sLeases::from_settings(*options.kubernetes, bucket.root(), clock)
+                         : std::make_unique<S3CasLeases>(store, bucket.root(), clock));
   base::log_event(base::LogLevel::Info, "server", "mutual exclusion (QX-067)",
                   {{"lease_backend", leases->is_kubernetes() ? "k8s-lease" : "s3-cas"},
                    {"coordinator", leases->describe()},

@@ -4,15 +4,26 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace korvel::server {
+
+// Empty texts stand for what the pod itself knows.
+struct KubernetesOptions {
+  std::string api_server{};
+  std::string lease_namespace{};
+  std::chrono::milliseconds request_timeout{0};  // 0 for the default
+  std::string service_account_dir = "/var/run/secrets/kubernetes.io/serviceaccount";
+};
 
 struct CasOptions {
   std::string bucket_url{};
   std::string cluster = "korvel";
   std::string instance = "dev";
   std::string holder{};  // the node's advertised address
+  // With these, leases lie in Kubernetes and not in the bucket.
+  std::optional<KubernetesOptions> kubernetes{};
 
   std::chrono::milliseconds lease_time{10'000};
   // A holder renews twice this long before its lease expires, and others wait this long after it.

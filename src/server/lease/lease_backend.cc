@@ -10,6 +10,11 @@
 
 namespace korvel::server {
 
+std::unexpected<ServerError> LeaseBackend::lost_race(const std::string& namespace_name) {
+  const auto winner = read(namespace_name);
+  return not_writer(namespace_name, winner && *winner ? (*winner)->holder : "");
+}
+
 Result<LeaseRecord> next_lease(const AcquireRequest& request,
                                const std::optional<LeaseRecord>& stored, uint64_t now_ms) {
   if (request.holder.size() > LeaseRecord::HOLDER_BYTES_MAX) {

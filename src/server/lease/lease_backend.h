@@ -83,6 +83,10 @@ class LeaseBackend {
   // Lets the lease expire at once, unless it has changed since the caller's acquire gave `version`;
   // that is no failure. The record stays, so that epochs go on.
   virtual Status release(const std::string& namespace_name, const LeaseVersion& version) = 0;
+
+ protected:
+  // NotWriter for a write that came second, naming the winner if it can be read.
+  std::unexpected<ServerError> lost_race(const std::string& namespace_name);
 };
 
 // The rule of all backends: the record to write in place of `stored`. It has the stored epoch for a

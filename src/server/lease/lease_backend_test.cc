@@ -7,10 +7,14 @@
 
 #include <gtest/gtest.h>
 
+#include "base/env_text.h"
+#include "base/hash.h"
 #include "base/temp_dir.h"
 #include "server/bucket/bucket_url.h"
+#include "server/lease/k8s_leases.h"
 #include "server/lease/s3_cas_leases.h"
 #include "server/testing/bucket_fixture.h"
+#include "server/testing/kube_test_server.h"
 
 namespace korvel::server {
 namespace {
@@ -149,12 +153,28 @@ std::shared_ptr<LeaseBackend> leases_in(const std::string& url, const base::Cloc
                                        clock);
 }
 
+// In a real cluster if the environment names one, and a service account's directory for it.
+std::shared_ptr<LeaseBackend> leases_in_kubernetes(const base::Clock& clock,
+                                                   const base::TempDir& scratch) {
+  const auto account = base::env_text("KORVEL_TEST_SERVICE_ACCOUNT");
+  const bool is_real = account && base::env_text("KUBERNETES_SERVICE_HOST");
+  const auto server = is_real ? nullptr : std::make_shared<KubeTestServer>();
+  const KubernetesOptions options =
+      is_real ? KubernetesOptions{.service_account_dir = *account} : server->options();
+  // Leases are never deleted, so each test has an instance of its own.
+  const std::string instance =
+      base::blake3(scratch.path() + std::to_string(base::wall_clock_ns())).to_hex().substr(0, 12);
+  return {must(K8sLeases::from_settings(options, {"test", instance}, clock)).release(),
+          [server](LeaseBackend* leases) { delete leases; }};
+}
+
 const Backend BACKENDS[] = {
     {"InMemory", [](const auto& clock, const auto&) { return leases_in("mem:", clock); }},
     {"InADirectory",
      [](const auto& clock, const auto& scratch) {
        return leases_in("file://" + scratch.path(), clock);
      }},
+    {"InKubernetes", leases_in_kubernetes},
 };
 
 INSTANTIATE_TEST_SUITE_P(Leases, LeaseBackendTest, ::testing::ValuesIn(BACKENDS),

@@ -98,8 +98,7 @@ Result<LeaseVersion> S3CasLeases::claim(const std::string& namespace_name,
   if (put) return LeaseVersion{LeaseVersion::Kind::ObjectVersion, *put};
   if (!put.error().is_lost_race() && !put.error().is<ObjectStoreError::NotFound>())
     return store_error("claiming lease", put.error());
-  const auto winner = read(namespace_name);
-  return not_writer(namespace_name, winner && *winner ? (*winner)->holder : "");
+  return lost_race(namespace_name);
 }
 
 }  // namespace korvel::server
