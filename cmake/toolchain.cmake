@@ -11,10 +11,14 @@ if(KORVEL_WERROR)
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Werror>)
 endif()
 
+# g++ 12 loses track of what optionals and variants hold, and warns falsely.
+add_compile_options(-Wno-maybe-uninitialized)
+
 if(CMAKE_BUILD_TYPE STREQUAL "Debug")
   add_compile_definitions(KORVEL_DEBUG_CHECKS)
-  # With little optimisation g++ can't follow the library's strings and variants, and warns falsely.
-  add_compile_options(-Wno-maybe-uninitialized)
+else()
+  # Where it inlines fmt's parser of formats, it sees an overflow that can't happen.
+  add_compile_options(-Wno-stringop-overflow)
 endif()
 
 if(KORVEL_SANITIZE)
