@@ -27,8 +27,7 @@ Status load_input(const SegmentReader& input, LoadedInput& loaded) {
     index::StoredDocument& document = loaded.documents[docno];
     KORVEL_TRY_VOID(check_identity(input, docno, document.identity));
     if (!input.text_elided()) continue;
-    KORVEL_TRY(text, input.document_text(docno));
-    document.text = *std::move(text);
+    KORVEL_TRY_ASSIGN(document.text, input.elided_text(docno));
   }
   KORVEL_TRY_ASSIGN(loaded.structures, input.scan_structures());
   return {};

@@ -98,8 +98,7 @@ Status MergedDocuments::Input::add_document(LaneEntries& lane, uint32_t docno) {
   }
   KORVEL_TRY(document, decode_document(documents_.value(), format_version));
   if (segment_.text_elided()) {
-    KORVEL_TRY(text, segment_.document_text(docno));
-    document.text = *std::move(text);
+    KORVEL_TRY_ASSIGN(document.text, segment_.elided_text(docno));
   }
   add_document_entry(lane, docno_map_[docno], document);
   return {};

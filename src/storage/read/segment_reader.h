@@ -62,6 +62,8 @@ class SegmentReader final : public index::UnitReader {
   Result<std::optional<index::StoredDocument>> document(uint32_t docno) const;
   Result<std::optional<index::FieldMap>> document_fields(uint32_t docno) const;
   Result<std::optional<std::string>> document_text(uint32_t docno) const;
+  // From the text source. The docno must be one of the segment.
+  Result<std::string> elided_text(uint32_t docno) const;
   // Without copies: the view points into `value`. The docno must be one of the segment.
   Result<DocumentView> document_view(uint32_t docno, std::string& value) const;
   // The same for many in one pass, in docno order; a view lasts as long as its visit.
@@ -135,7 +137,6 @@ class SegmentReader final : public index::UnitReader {
                 std::shared_ptr<const SegmentBase> base, std::shared_ptr<TextSource> texts);
 
   Status read_document(uint32_t docno, std::string& value) const;
-  Result<std::string> elided_text(uint32_t docno) const;
   Result<uint32_t> docno_of_key(BaseLane lane, std::string_view key) const;
 
   // What is known of the term, its id at least; none when the segment lacks it.
