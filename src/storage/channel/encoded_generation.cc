@@ -75,14 +75,15 @@ void append_in_runs(LaneEntries& lane, size_t count, const auto& weight, const a
   for (LaneEntries& piece : pieces) lane.append(std::move(piece));
 }
 
-void add_term_entry(LaneEntries& lane, std::string_view term, const auto& postings) {
+void add_term_entry(LaneEntries& lane, std::string_view term,
+                    std::span<const index::ImpactPosting> postings) {
   put_impact_postings(begin_entry(lane, GENERATION_ENTRY, term), postings);
   lane.end_value();
 }
 
 // `terms` is a PostingsMap or ImpactPostings.
 channels::EncodedImpactGeneration encode_impacts(std::span<const index::DocVersionId> identities,
-                                                 const auto& terms) {
+                                                 const auto& terms, const auto& add_term) {
   channels::EncodedImpactGeneration generation;
   channels::add_impact_meta_entry(generation.entries, identities);
   append_in_runs(
@@ -90,7 +91,7 @@ channels::EncodedImpactGeneration encode_impacts(std::span<const index::DocVersi
       [&](size_t term) { return 32 + terms.postings(term).size() * 5; },
       [&](LaneEntries& piece, Run run) {
         for (size_t term = run.begin; term < run.end; ++term) {
-          add_term_entry(piece, terms.term(term), terms.postings(term));
+          add_term(piece, terms.term(term), terms.postings(term));
         }
       });
   generation.ref = impact_generation_ref(generation.entries);
@@ -191,11 +192,11 @@ EncodedImpactGeneration encode_impact_generation(const index::IndexSegment& segm
   for (const index::StoredDocument& document : segment.docs) {
     identities.push_back(document.identity);
   }
-  return encode_impacts(identities, segment.postings);
+  return encode_impacts(identities, segment.postings, add_impact_term_entry);
 }
 
 EncodedImpactGeneration encode_impact_generation(const index::ImpactLane& lane) {
-  return encode_impacts(lane.identities(), lane.postings());
+  return encode_impacts(lane.identities(), lane.postings(), add_term_entry);
 }
 
 void add_impact_meta_entry(LaneEntries& lane, std::span<const index::DocVersionId> identities) {
@@ -205,7 +206,8 @@ void add_impact_meta_entry(LaneEntries& lane, std::span<const index::DocVersionI
 
 void add_impact_term_entry(LaneEntries& lane, std::string_view term,
                            const algebra::PostingList& postings) {
-  add_term_entry(lane, term, postings);
+  put_derived_impacts(begin_entry(lane, GENERATION_ENTRY, term), postings);
+  lane.end_value();
 }
 
 EncodedVectorGeneration encode_vector_generation(const vector::FlatVectorIndex& vectors) {

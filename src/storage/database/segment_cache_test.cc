@@ -44,6 +44,17 @@ TEST(SegmentBaseCache, DropsTheLeastRecentlyUsed) {
   EXPECT_EQ(cache.find(segment(3)), nullptr);
 }
 
+TEST(SegmentBaseCache, LetsGoOfABaseForEveryThread) {
+  SegmentBaseCache cache;
+  std::shared_ptr<const SegmentBase> base = stand_in();
+  const std::weak_ptr watched = base;
+  cache.insert(segment(1), std::move(base), 1, cache.generation());
+  for (int i = 0; i < 3; ++i)
+    std::thread([&] { EXPECT_NE(cache.find(segment(1)), nullptr); }).join();
+  cache.evict(segment(1));
+  EXPECT_TRUE(watched.expired());
+}
+
 TEST(SegmentBaseCache, RefusesWhatWasReadBeforeAnEviction) {
   SegmentBaseCache cache;
   const uint64_t before = cache.generation();

@@ -62,7 +62,7 @@ void put_impact_postings(std::string& out, std::span<const index::ImpactPosting>
   put_postings(out, postings.size(), [&](size_t i) { return postings[i]; });
 }
 
-void put_impact_postings(std::string& out, const algebra::PostingList& postings) {
+void put_derived_impacts(std::string& out, const algebra::PostingList& postings) {
   const auto& codes = small_frequency_codes();
   put_postings(out, postings.size(), [&](size_t i) {
     const uint32_t frequency = postings.freq(i);

@@ -22,8 +22,8 @@ Result<std::vector<index::DocVersionId>> decode_identity_map(std::string_view va
                                                              const DecodeLimits& limits = {});
 
 void put_impact_postings(std::string& out, std::span<const index::ImpactPosting> postings);
-// With the impacts that follow from the term frequencies.
-void put_impact_postings(std::string& out, const algebra::PostingList& postings);
+// The same value, with the impacts that follow from the term frequencies.
+void put_derived_impacts(std::string& out, const algebra::PostingList& postings);
 Result<std::vector<index::ImpactPosting>> decode_impact_postings(std::string_view value,
                                                                  const DecodeLimits& limits = {});
 // The same into memory that the caller reuses.

@@ -385,9 +385,9 @@ TEST(LaneValues, VectorValuesRoundTripInFixedSizes) {
   const std::vector<float> values = {1.5f, -0.0f, std::bit_cast<float>(0x7FC01234u)};
   const std::string record = encoded(put_vector_record, {{1, 2}, 3}, values);
   EXPECT_EQ(record.size(), 21u + 4 * 3);
-  const vector::VectorRecord decoded = decode_vector_record(record, 3).value();
-  EXPECT_EQ(decoded.key, (vector::VectorKey{{1, 2}, 3}));
-  EXPECT_EQ(std::bit_cast<uint32_t>(decoded.values[2]), 0x7FC01234u);
+  const vector::VectorRecord read_back = decode_vector_record(record, 3).value();
+  EXPECT_EQ(read_back.key, (vector::VectorKey{{1, 2}, 3}));
+  EXPECT_EQ(std::bit_cast<uint32_t>(read_back.values[2]), 0x7FC01234u);
   EXPECT_EQ(encoded(put_vector_record, {}, {}), zeros(21));
 
   EXPECT_EQ(decode_centroid_model(encoded(put_centroid_model, sample_model())).value(),

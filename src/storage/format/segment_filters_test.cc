@@ -204,7 +204,6 @@ TEST(FieldBitmaps, AreReadBackByFieldAndValue) {
   const base::TempDir directory;
   const auto db = *StorageDb::open({.directory = directory.path()});
   const SegmentRef segment{"docs", 1, 2};
-  EXPECT_EQ(has_field_bitmaps(*db, segment).value(), false);
 
   FieldBitmaps bitmaps;
   bitmaps.add_document(0, fields({{"colour", "red\0"s}}));
@@ -215,7 +214,6 @@ TEST(FieldBitmaps, AreReadBackByFieldAndValue) {
     ASSERT_TRUE(db->write(db->cf().f_bit, keys::segment_prefix(segment).append(entry.key_suffix),
                           entry.value));
   }
-  EXPECT_EQ(has_field_bitmaps(*db, segment).value(), true);
   const auto red = read_field_bitmap(*db, segment, "colour", "red\0"s).value();
   ASSERT_TRUE(red);
   EXPECT_EQ(red->toString(), "{0,7}");

@@ -133,6 +133,17 @@ TEST_F(SegmentInstall, RecordsWhereTheTextsAre) {
   expect_installed();
 }
 
+TEST_F(SegmentInstall, StoresTheTextIndexAlsoForAReplay) {
+  const TextIndex index{.frames = {{.offset = 16, .compressed_len = 9}}, .lengths = {3, 4}};
+  const MaterializeOptions elided{.text_elided = true, .text_index = &index};
+  for (const bool is_replay : {false, true}) {
+    EXPECT_EQ(materialize_base(*db_, NAMESPACE, cluster_, sample_.base, elided).value().replayed,
+              is_replay);
+    EXPECT_EQ(textobj::read_text_object_index(*db_, segment_).value(), index);
+    ASSERT_TRUE(db_->remove(db_->cf().s_pass, keys::text_index_key(segment_)));
+  }
+}
+
 // The setting was changed while the node was down.
 TEST_F(SegmentInstall, ReplacesTextsOfAnInterruptedInstallation) {
   PreparedBase elided = sample_.base;

@@ -124,11 +124,6 @@ Status FieldBitmaps::visit(
   return {};
 }
 
-Result<bool> has_field_bitmaps(const StorageDb& db, const SegmentRef& segment) {
-  KORVEL_TRY(marker, db.read(db.cf().f_bit, keys::segment_prefix(segment)));
-  return marker.has_value();
-}
-
 Result<std::optional<Roaring>> read_field_bitmap(const StorageDb& db, const SegmentRef& segment,
                                                  std::string_view field, std::string_view value) {
   // Such a name would run into the value: the key is that of another pair.

@@ -71,9 +71,6 @@ class FieldBitmaps {
   bool zero_byte_in_name_ = false;
 };
 
-// Whether filters can be answered from the segment's bitmaps at all.
-Result<bool> has_field_bitmaps(const StorageDb& db, const SegmentRef& segment);
-
 // None: no document of the segment has that value.
 Result<std::optional<Roaring>> read_field_bitmap(const StorageDb& db, const SegmentRef& segment,
                                                  std::string_view field, std::string_view value);

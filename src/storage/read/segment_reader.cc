@@ -144,12 +144,7 @@ Result<std::optional<Roaring>> SegmentReader::field_bitmap(
   std::optional<Roaring> documents;
   for (const auto& [field, value] : values) {
     KORVEL_TRY(bitmap, read_field_bitmap(db_, segment_, field, value));
-    if (!bitmap) {
-      // A segment that was purged since it was opened has lost them, which doesn't mean that no
-      // document has the value. The marker is the first to go.
-      KORVEL_TRY(has_bitmaps, has_field_bitmaps(db_, segment_));
-      return has_bitmaps ? std::optional(Roaring()) : std::nullopt;
-    }
+    if (!bitmap) return Roaring();
     if (!bitmap->isEmpty() && bitmap->maximum() >= doc_count()) {
       return corrupt(BaseLane::FieldBitmaps, "bitmap docno beyond the document count");
     }

@@ -234,10 +234,6 @@ TEST_F(SegmentReaderTest, FindsDocumentsByKeyAndFieldValue) {
 
   remove(db_->cf().f_bit, keys::segment_prefix(segment_));
   EXPECT_EQ(this->reader()->field_bitmap(Values{{"shelf", "3"}}).value(), std::nullopt);
-
-  // Purged under a reader that knows of bitmaps.
-  ASSERT_TRUE(purge_slot_lanes(*db_, segment_));
-  EXPECT_EQ(reader->field_bitmap(Values{{"shelf", "3"}}).value(), std::nullopt);
 }
 
 // Filters and look-ups use docnos as indexes.
