@@ -1,6 +1,7 @@
 #include "server/state/lease_renewer.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "base/log.h"
 #include "base/result.h"

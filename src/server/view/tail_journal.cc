@@ -64,9 +64,10 @@ TailJournal::Extent TailJournal::Extent::of(std::span<const TailDoc> docs,
 Result<std::vector<std::string>> TailJournal::namespaces() const {
   std::vector<std::string> names;
   peladb::DbIterator scan = storage::scan_range(storage_, storage_.cf().w_tail, {"", "\xFF"});
-  for (; scan.valid(); scan.seek(range_of(names.back()).end)) {
+  while (scan.valid()) {
     KORVEL_TRY(key, parse_key(scan.key()));
-    names.emplace_back(key.name);
+    scan.seek(range_of(names.emplace_back(key.name)).end);
+    scan.settle();
   }
   KORVEL_TRY_VOID(check_complete(scan));
   return names;

@@ -1,0 +1,174 @@
+// Seals, the sealer and the sweep of a node without a bucket.
+#include <future>
+#include <thread>
+
+#include <gmock/gmock.h>
+
+#include "server/jobs/seal_sweep.h"
+#include "server/testing/bucket_fixture.h"
+#include "server/testing/engine_fixture.h"
+#include "server/testing/hooked_clock.h"
+#include "server/view/tail_journal.h"
+
+namespace korvel::server {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+
+class SealsTest : public ::testing::Test {
+ protected:
+  // Between the building of the next seal's first segment and its publication.
+  void during_next_seal(std::function<void()> hook) { clock_.at_reading(2, std::move(hook)); }
+
+  // As a release without the checks of the write path could leave it.
+  void plant_unsealable_document(const std::string& name) {
+    TailDoc doc;
+    doc.identity = {1, 1};
+    doc.fields.set(index::DOC_ID_FIELD, "bad");
+    doc.fields.set(std::string_view("a\0b", 3), "");
+    must(
+        TailJournal(node_->storage()).append(name, {&doc, 1}, encode_tail_record(name, {&doc, 1})));
+    node_.restart();
+  }
+
+  size_t journaled(std::string_view name) {
+    return must(TailJournal(node_->storage()).read(name)).size();
+  }
+
+  HookedClock clock_;
+  TestEngine node_{{.seal_threshold = 4, .seal_wait = 50ms}, {.clock = clock_}};
+};
+
+TEST_F(SealsTest, SealsTheOldestDocumentsAndKeepsWhatComesMeanwhile) {
+  node_.create("ns");
+  node_.write("ns", {"d0", "d1"});
+  during_next_seal([&] {
+    EXPECT_THAT(failure_of(node_->write(sample_write("ns", {"d7"}))),
+                HasSubstr("seal_backlog (retry after 50ms; a seal for this namespace has been "
+                          "running longer than 50ms"));
+  });
+  node_.write("ns", numbered_ids("d", 5, 2));
+
+  const SharedView view = node_.view("ns");
+  ASSERT_EQ(view->sealed().size(), 1);
+  EXPECT_EQ(view->sealed()[0].record.doc_count, 4);
+  EXPECT_EQ(view->next_position, 5);
+  EXPECT_EQ(journaled("ns"), 6) << "only whole records are pruned";
+  node_.restart();
+  EXPECT_EQ(node_.view("ns")->tail.size(), 4);
+  EXPECT_EQ(node_.exported_ids("ns"), numbered_ids("d", 8));
+}
+
+TEST_F(SealsTest, CutsSegmentsByDayAndDropsTheExpired) {
+  node_.create("ns");
+  for (const std::string& id : numbered_ids("day", 3)) {
+    clock_.time.advance(24h);
+    node_.write("ns", {id});
+  }
+  node_.seal_all("ns");
+  const SharedView view = node_.view("ns");
+  ASSERT_EQ(view->sealed().size(), 3);
+  const uint64_t second_day = view->sealed()[1].record.segment.cluster_key;
+
+  const uint64_t day_ms = 86'400'000;
+  EXPECT_EQ(must(node_->set_retention("ns", 0, second_day - 1)), 0);
+  EXPECT_EQ(must(node_->set_retention("ns", day_ms, second_day)), 1);
+  node_.restart();
+  EXPECT_EQ(node_.exported_ids("ns"), (DocIds{"day1", "day2"}));
+  clock_.time.advance(24h);
+  node_.write("ns", {"day3"});
+  node_.seal_all("ns");
+  EXPECT_EQ(node_.exported_ids("ns"), (DocIds{"day2", "day3"}));
+}
+
+TEST_F(SealsTest, ADeletionWaitsForTheRunningSeal) {
+  node_.create("ns");
+  node_.write("ns", {"old"});
+  std::future<void> replaced;
+  during_next_seal([&] {
+    replaced = std::async(std::launch::async, [&] {
+      must(node_->delete_namespace("ns", true));
+      node_.create("ns");
+      node_.write("ns", {"new"});
+    });
+    EXPECT_EQ(replaced.wait_for(200ms), std::future_status::timeout);
+  });
+  must(node_->seal("ns"));
+  replaced.get();
+  node_.restart();
+  EXPECT_EQ(node_.exported_ids("ns"), DocIds{"new"});
+}
+
+TEST_F(SealsTest, AFailedBackgroundSealLatchesItsNamespaceOnly) {
+  node_.create("good");
+  plant_unsealable_document("ns");
+  must(node_->start_sealer(1, 1));
+  node_.write("ns", {"a", "b", "c"});
+  while (must(node_->stats_snapshot()).at("seal_poisoned_namespaces") == 0)
+    std::this_thread::sleep_for(1ms);
+
+  const Result<WriteAck> refused = node_->write(sample_write("ns", {"d"}));
+  EXPECT_TRUE(!refused && refused.error().is<ServerError::SealPoisoned>());
+  EXPECT_EQ(node_.exported_ids("ns"), (DocIds{"bad", "a", "b", "c"}));
+  EXPECT_EQ(journaled("ns"), 4);
+  node_.write("good", {"a"});
+  must(node_->delete_namespace("ns", true));
+  node_.create("ns");
+  node_.write("ns", {"d"});
+}
+
+TEST_F(SealsTest, TheSweepDrainsDueTailsAtOnceAndRestingOnesAtTheSecondLook) {
+  plant_unsealable_document("broken");
+  EXPECT_FALSE(node_->write(sample_write("broken", {"a", "b", "c"})));
+  for (const char* name : {"backlog", "growing"}) node_.create(name);
+  node_.write("backlog", numbered_ids("d", 22));
+  node_.write("growing", {"a"});
+
+  SealSweep sweep(*node_, 2s);
+  const StopFlag never;
+  sweep.pass(never);
+  EXPECT_EQ(node_.view("backlog")->tail.size(), 2);
+  node_.write("growing", {"b"});
+  sweep.pass(never);
+  EXPECT_EQ(node_.view("growing")->tail.size(), 2);
+  sweep.pass(never);
+  EXPECT_EQ(node_.view("growing")->tail.size(), 0);
+  EXPECT_EQ(node_.view("backlog")->tail.size(), 0);
+  EXPECT_EQ(must(node_->stats_snapshot()).at("seal_poisoned_namespaces"), 0);
+}
+
+// Every acknowledged document is there exactly once at every moment, in the tail or sealed.
+TEST(SealsAtOnce, WritersExportsSealsAndDeletionsOfManyNamespaces) {
+  constexpr size_t WRITES = 30;
+  TestEngine node({.seal_threshold = 8, .seal_wait = 10min, .dedup_history = 5});
+  must(node->start_sealer(2, 1));
+  const DocIds names = numbered_ids("ns", 4);
+  {
+    const JobHandle sweep = must(start_seal_sweep(*node, 1ms));
+    std::vector<std::future<void>> clients;
+    for (const std::string& name : names) {
+      clients.push_back(std::async(std::launch::async, [&] {
+        node.create(name);
+        for (size_t i = 0; i < WRITES; ++i) {
+          node.write(name, numbered_ids("d", 3, 3 * i), std::to_string(i));
+          ASSERT_EQ(node.exported_ids(name), numbered_ids("d", 3 * i + 3));
+        }
+      }));
+    }
+    for (size_t round = 0; round < 10; ++round) {
+      node.create("brief");
+      node.write("brief", numbered_ids("r", 9, round));
+      ASSERT_EQ(node.exported_ids("brief"), numbered_ids("r", 9, round));
+      must(node->delete_namespace("brief", true));
+    }
+    for (std::future<void>& client : clients) client.get();
+  }
+  node.restart();
+  EXPECT_EQ(must(node->list_namespaces()).size(), names.size());
+  for (const std::string& name : names)
+    EXPECT_EQ(node.exported_ids(name), numbered_ids("d", 3 * WRITES));
+}
+
+}  // namespace
+}  // namespace korvel::server
