@@ -5,7 +5,6 @@
 #include "base/result.h"
 #include "objstore/forwarding_store.h"
 #include "server/bucket/quarantine_record.h"
-#include "server/bucket/side_by_side.h"
 #include "server/common/bucket_errors.h"
 
 namespace korvel::server {
@@ -69,10 +68,6 @@ std::vector<std::string> Bucket::namespaces_in(
   }
   std::ranges::sort(names);  // the keys of "a-b" stand before those of "a"
   return names;
-}
-
-Status Bucket::in_parallel(size_t count, base::FunctionRef<Status(size_t)> request) const {
-  return run_side_by_side("korvel-bucket", count, parallel_requests_, request);
 }
 
 }  // namespace korvel::server

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/function_ref.h"
+#include "base/side_by_side.h"
 #include "manifest/manifest_tree.h"
 #include "manifest/object_keys.h"
 #include "objstore/object_store.h"
@@ -41,7 +41,9 @@ class Bucket {
   std::vector<std::string> namespaces_in(const std::vector<objstore::ListedObject>& listing) const;
 
   // Calls request(i) for every i below `count`, several at once; see run_side_by_side().
-  Status in_parallel(size_t count, base::FunctionRef<Status(size_t)> request) const;
+  auto in_parallel(size_t count, const auto& request) const {
+    return base::run_side_by_side("korvel-bucket", count, parallel_requests_, request);
+  }
 
  private:
   std::shared_ptr<objstore::ObjectStore> store_;

@@ -107,6 +107,13 @@ TEST_F(CasStateTest, ARenewalWhoseAnswerIsLostKeepsTheEpoch) {
   EXPECT_EQ(must(a_->ensure_writer("docs", S3, 1)), 1u);
 }
 
+TEST_F(CasStateTest, AStepToAHigherEpochWhoseAnswerIsLostEndsTheTenure) {
+  store_->lose_next_answer("put c/i/ns/docs/lease");
+  EXPECT_FALSE(a_->ensure_writer("docs", S3, 5));
+  EXPECT_FALSE(append(*a_, 1, S3, 1, 1));
+  EXPECT_EQ(must(a_->ensure_writer("docs", S3, 1)), 6u);
+}
+
 TEST_F(CasStateTest, ARestartedProcessBeginsAnEpochOfItsOwn) {
   must(append(*a_, 1, S3, 1, 2));
   const auto restarted = start_node("a");

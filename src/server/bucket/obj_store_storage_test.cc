@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "peladb/testing/tier_cases.h"
 #include "server/testing/bucket_fixture.h"
 
 namespace korvel::server {
@@ -11,6 +12,11 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
 using ObjStoreStorageTest = BucketTest;
+
+TEST_F(ObjStoreStorageTest, IsATier) {
+  ObjStoreStorage tier(bucket_);
+  peladb::tier_cases::check_all(tier, "t");
+}
 
 TEST_F(ObjStoreStorageTest, AFileIsAnObjectOnceItIsSynced) {
   ObjStoreStorage tier(store_, "p/");

@@ -105,19 +105,14 @@ manifest::Result<ManifestNode::Index> read_index(const manifest::ManifestTree& t
 manifest::Result<std::vector<BucketLeaf>> read_leaves(const Bucket& bucket,
                                                       const manifest::ManifestTree& tree,
                                                       const ManifestNode::Index& index) {
-  std::vector<manifest::Result<ManifestNode::Leaf>> nodes(index.children.size());
-  const Status all_read = bucket.in_parallel(nodes.size(), [&](size_t i) -> Status {
-    nodes[i] = read_node<ManifestNode::Leaf>(tree, index.children[i].child,
-                                             "bucket subtree is an index, expected a leaf");
-    if (!nodes[i]) return tree_error(nodes[i].error());
+  std::vector<BucketLeaf> leaves(index.children.size());
+  KORVEL_TRY_VOID(bucket.in_parallel(leaves.size(), [&](size_t i) -> manifest::Result<void> {
+    const auto& [cluster_key, digest] = index.children[i];
+    KORVEL_TRY(leaf, read_node<ManifestNode::Leaf>(tree, digest,
+                                                   "bucket subtree is an index, expected a leaf"));
+    leaves[i] = {cluster_key, digest, std::move(leaf)};
     return {};
-  });
-  std::vector<BucketLeaf> leaves;
-  for (size_t i = 0; i < nodes.size(); ++i) {
-    KORVEL_TRY(leaf, std::move(nodes[i]));
-    leaves.push_back({index.children[i].bucket, index.children[i].child, std::move(leaf)});
-  }
-  if (!all_read) return std::unexpected(manifest::TreeError::Store{all_read.error().message()});
+  }));
   return leaves;
 }
 

@@ -68,7 +68,10 @@ Result<uint64_t> Tenures::ensure_in_turn(const std::string& name, Tenure& tenure
   if (!grant) {
     // A race can also be lost to a renewal of our own that landed late; the tenure survives that.
     const auto* refusal = grant.error().as<ServerError::NotWriter>();
-    if (refusal != nullptr && refusal->holder_addr != options_.holder) tenure.set_term({});
+    const bool lost = refusal != nullptr && refusal->holder_addr != options_.holder;
+    // The step up to the floor may have landed, and with it the fence of the held epoch.
+    const bool in_doubt = term.epoch && *term.epoch < epoch_floor;
+    if (lost || in_doubt) tenure.set_term({});
     return std::unexpected(grant.error());
   }
   tenure.set_term({.epoch = grant->epoch,

@@ -7,9 +7,9 @@
 #include <fmt/core.h>
 
 #include "base/result.h"
+#include "base/side_by_side.h"
 #include "base/thread.h"
 #include "server/bucket/obj_store_storage.h"
-#include "server/bucket/side_by_side.h"
 #include "storage/bundle/bundle_install.h"
 #include "storage/bundle/bundle_mapping.h"
 #include "storage/read/segment_reader.h"
@@ -79,12 +79,12 @@ storage::Status Hydrator::check_readable(const SealedSegment& segment) const {
 uint64_t Hydrator::hydrate_segments(const NamespaceSegments& listed, const Scope& scope) {
   const std::vector<const SealedSegment*> candidates = find_candidates(listed, scope);
   std::atomic<uint64_t> installed = 0;
-  // It fails by an exception only, which has been reported.
-  std::ignore = run_side_by_side("korvel-hydrate", candidates.size(), threads_, [&](size_t i) {
-    const bool in_time = !scope.deadline || clock_.monotonic() < *scope.deadline;
-    if (in_time && hydrate_with_retry(listed.name, *candidates[i])) ++installed;
-    return Status{};
-  });
+  std::ignore =
+      base::run_side_by_side("korvel-hydrate", candidates.size(), threads_, [&](size_t i) {
+        const bool in_time = !scope.deadline || clock_.monotonic() < *scope.deadline;
+        if (in_time && hydrate_with_retry(listed.name, *candidates[i])) ++installed;
+        return Status{};  // one that fails holds up no other
+      });
   return installed;
 }
 
