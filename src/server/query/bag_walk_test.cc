@@ -4,7 +4,6 @@
 #include <limits>
 
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include "index/span_list.h"
@@ -216,7 +215,7 @@ TEST_F(BagWalkTest, CountsAsThePlainWalkAndBoundsAllThatItLeavesOut) {
     if (random_() % 2 == 0 && !unfloored.hits.empty()) {
       floor = unfloored.hits[random_() % unfloored.hits.size()].score;
     }
-    SCOPED_TRACE(fmt::format("seed {}, round {}, terms {}", seed_, round, plan.terms));
+    SCOPED_TRACE(fmt::format("seed {}, round {}, terms {}", seed_, round, spaced(plan.terms)));
     const UnitOutcome outcome = collect(unit, plan, floor);
     PlainWalk plain(unit.reader(), plan, stats);
     EXPECT_EQ(summary(outcome), summary(plain.run(admitted, floor.value_or(-INFINITE))));

@@ -6,7 +6,6 @@
 #include <thread>
 
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include "planner/doc_set.h"
@@ -162,7 +161,7 @@ std::vector<QueryParams> random_requests(std::span<const IndexDocument> document
   std::ranges::move(planner::random_queries(documents, 30, random), std::back_inserter(texts));
   for (size_t i = 0; i < 40; ++i) {
     const auto words = [&](size_t most) {
-      return fmt::to_string(fmt::join(random_words(documents, 1 + random() % most, random), " "));
+      return spaced(random_words(documents, 1 + random() % most, random));
     };
     texts.push_back({words(1), true});
     texts.push_back({words(8), true});
@@ -187,7 +186,7 @@ std::vector<QueryParams> random_requests(std::span<const IndexDocument> document
 
 std::string describe(const QueryParams& params) {
   return fmt::format("query {}, terms {}, selection {}, k {}, pff {}, {} filters", params.query,
-                     params.terms, int(params.selection), params.k, params.pff,
+                     spaced(params.terms), int(params.selection), params.k, params.pff,
                      params.filters.size());
 }
 
@@ -305,7 +304,7 @@ TEST_F(TextSearchTest, RanksAUnitByItselfForWhateverAPeerSends) {
            {.terms = {"pump"}},
            {.terms = {"engine", "old", "pump", "water"}},
        }) {
-    SCOPED_TRACE(fmt::format("{} {} {}", terms, pff.w_immediate, water_df));
+    SCOPED_TRACE(fmt::format("{} {} {}", spaced(terms), pff.w_immediate, water_df));
     index::PinnedStats stats = resolve_unit_stats(opened.units, terms).value();
     if (water_df != 0) stats.dfs["water"] = water_df;
     std::vector<index::ScoredHit> expected;

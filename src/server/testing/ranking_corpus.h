@@ -62,4 +62,10 @@ inline std::vector<std::string> random_words(std::span<const index::IndexDocumen
   return words;
 }
 
+inline std::string spaced(std::span<const std::string> words) {
+  std::string text;
+  for (const std::string& word : words) text += (text.empty() ? "" : " ") + word;
+  return text;
+}
+
 }  // namespace korvel::server
