@@ -16,6 +16,7 @@
 #include "cli/config_command.h"
 #include "cli/serve_jobs.h"
 #include "cli/serve_plan.h"
+#include "proto/client/trace_exporter.h"
 #include "proto/server/socket_address.h"
 #include "server/service/model_host.h"
 #include "server/service/node_server.h"
@@ -32,14 +33,34 @@ void prepare_process() {
   std::signal(SIGPIPE, SIG_IGN);
 }
 
-// KORVEL_LOG if all of it can be read, else the setting.
-base::LogFilter console_filter(const config::Settings& settings) {
-  if (const std::string text = base::env_text("KORVEL_LOG").value_or(""); !text.empty()) {
-    std::vector<std::string> unreadable;
-    base::LogFilter filter = base::LogFilter::parse(text, &unreadable);
-    if (unreadable.empty()) return filter;
+// KORVEL_LOG if all of it can be read.
+std::string filter_text(std::string_view fallback) {
+  const std::string text = base::env_text("KORVEL_LOG").value_or("");
+  std::vector<std::string> unreadable;
+  base::LogFilter::parse(text, &unreadable);
+  return !text.empty() && unreadable.empty() ? text : std::string(fallback);
+}
+
+void start_console_log(const config::Settings& settings) {
+  const std::string filter = filter_text(settings.get_str("log.level").value_or("info"));
+  base::start_logging(base::LogFilter::parse(filter), base::LogDestination::Stdout);
+}
+
+// nullptr without an endpoint.
+std::expected<std::unique_ptr<proto::TraceExporter>, ErrorChain> init_otlp_tracing(
+    const std::string& endpoint) {
+  if (endpoint.empty()) return nullptr;
+  constexpr const char* BUILDING = "building the OTLP exporter";
+  KORVEL_TRY(options, with_context(proto::TraceOptions::from_environment(), BUILDING));
+  KORVEL_TRY(exporter,
+             with_context(proto::TraceExporter::start(endpoint, std::move(options)), BUILDING));
+  // The gRPC library logs the exporter's own failures, and each would be one more span to export.
+  if (!base::start_tracing(base::LogFilter::parse(filter_text("info") + ",grpc=off"),
+                           exporter->sink())) {
+    return std::unexpected(
+        ErrorChain("installing the tracing subscriber: logging has been started before"));
   }
-  return base::LogFilter::parse(settings.get_str("log.level").value_or("info"));
+  return exporter;
 }
 
 void print_banner(const ServePlan& plan, const std::string& address) {
@@ -59,6 +80,7 @@ CommandResult run_node(const ServePlan& plan, const config::Settings& settings) 
              with_context(proto::SocketAddress::parse(plan.listen),
                           "--listen {} is not a listen address", base::quoted(plan.listen)));
   print_banner(plan, address.text());
+  KORVEL_TRY(traces, init_otlp_tracing(plan.otlp_endpoint));
 
   const auto slots = server::ModelHostConfig::from_settings(
       settings, plan.options.roles.has(server::Roles::MODEL));
@@ -74,7 +96,7 @@ CommandResult serve_command(const Serve& arguments) {
   prepare_process();
   KORVEL_TRY(roles, server::Roles::parse(arguments.roles));
   KORVEL_TRY(settings, load_settings(arguments.config));
-  base::start_logging(console_filter(settings), base::LogDestination::Stdout);
+  if (arguments.otlp_endpoint.empty()) start_console_log(settings);
   KORVEL_TRY(plan, plan_serve(arguments, std::move(roles), settings));
   return run_node(plan, settings);
 }

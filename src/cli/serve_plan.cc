@@ -85,6 +85,16 @@ std::expected<server::CasOptions, ErrorChain> bucket_options(const Serve& argume
       .flush_interval = std::chrono::milliseconds(std::min(arguments.wal_flush_ms, FLUSH_MS_MAX))};
 }
 
+server::KubernetesOptions kubernetes_options(const Settings& settings) {
+  const auto text = [&](std::string_view key) {
+    return std::string(settings.get_str(key).value_or(""));
+  };
+  return {.api_server = text("coordination.kubernetes.api_server"),
+          .lease_namespace = text("coordination.kubernetes.lease_namespace"),
+          .request_timeout = std::chrono::milliseconds(
+              settings.get_u64("coordination.kubernetes.request_timeout_ms").value_or(0))};
+}
+
 CommandResult check_mode(bool has_bucket, const LeaseBackendChoice& backend,
                          const Settings& settings) {
   if (!has_bucket && backend.kind == LeaseBackendKind::K8sLease) {
@@ -114,12 +124,9 @@ CommandResult check_tail_ceiling(const server::EngineOptions& from_settings) {
       from_settings.max_tail_docs, from_settings.seal_threshold, "");
 }
 
-CommandResult check_available(const Serve& arguments, const LeaseBackendChoice& backend,
-                              const Settings& settings) {
+CommandResult check_available(const Serve& arguments, const Settings& settings) {
   const std::pair<bool, std::string_view> features[] = {
-      {backend.kind == LeaseBackendKind::K8sLease, "the lease backend k8s-lease"},
       {arguments.shared_tier, "--shared-tier"},
-      {!arguments.otlp_endpoint.empty(), "--otlp-endpoint"},
       {settings.get_bool("merge.enabled") == true, "merge.enabled"},
       {settings.get_u64("storage.gc.interval_ms") > 0, "storage.gc.interval_ms"},
   };
@@ -144,13 +151,16 @@ std::expected<ServePlan, ErrorChain> plan_serve(const Serve& arguments, server::
   KORVEL_TRY(lease_backend, choose_lease_backend(arguments, settings));
   KORVEL_TRY_VOID(check_mode(arguments.bucket.has_value(), lease_backend, settings));
   KORVEL_TRY_VOID(check_tail_ceiling(options));
-  KORVEL_TRY_VOID(check_available(arguments, lease_backend, settings));
+  KORVEL_TRY_VOID(check_available(arguments, settings));
 
+  if (lease_backend.kind == LeaseBackendKind::K8sLease)
+    options.bucket->kubernetes = kubernetes_options(settings);
   options.roles = std::move(roles);
   options.shared_tier = arguments.shared_tier;
   if (arguments.seal_threshold != 0) options.seal_threshold = arguments.seal_threshold;
   return ServePlan{.data_dir = flag_or_setting(arguments.data_dir, settings, "server.data_dir"),
                    .listen = std::move(listen),
+                   .otlp_endpoint = arguments.otlp_endpoint,
                    .lease_backend = std::move(lease_backend),
                    .options = std::move(options)};
 }

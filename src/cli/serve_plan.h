@@ -23,7 +23,8 @@ struct LeaseBackendChoice {
 
 struct ServePlan {
   std::string data_dir;
-  std::string listen;  // not parsed yet
+  std::string listen;         // not parsed yet
+  std::string otlp_endpoint;  // empty for none
   LeaseBackendChoice lease_backend;
   server::EngineOptions options;
 };
