@@ -3,6 +3,7 @@
 #include "base/result.h"
 #include "storage/bundle/bundle_format.h"
 #include "storage/format/lane_root.h"
+#include "storage/install/segment_install.h"
 
 namespace korvel::storage::cas {
 
@@ -12,7 +13,7 @@ std::unexpected<StorageError> corrupt_bundle(const SegmentRecord& record,
 }
 
 Status prove_slot(const SegmentRecord& record) {
-  if (BaseDescriptor{.digest = record.base_digest}.slot() == record.segment.segment) return {};
+  if (descriptor_of(record).slot() == record.segment.segment) return {};
   return corrupt_bundle(record, "record's physical slot does not derive from its base digest");
 }
 
@@ -23,11 +24,7 @@ Result<BaseDescriptor> prove_base(const SegmentRecord& record,
     return corrupt_segment(record.segment, BASE_LANE_NAMES[lane],
                            "bundle lane root differs from the record's descriptor root");
   }
-  const BaseDescriptor descriptor{.digest = record.base_digest,
-                                  .format_version = record.format_version,
-                                  .analyzer_version = record.analyzer_version,
-                                  .doc_count = record.doc_count,
-                                  .lane_roots = roots};
+  const BaseDescriptor descriptor = descriptor_of(record);
   if (base_descriptor_digest(descriptor) == record.base_digest) return descriptor;
   return corrupt_bundle(record, "bundle base digest differs from the record's base digest");
 }

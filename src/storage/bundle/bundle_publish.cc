@@ -17,6 +17,10 @@
 namespace korvel::storage::cas {
 namespace {
 
+// Publishing passes over each lane three times. Those of a seal are read once and kept; those of a
+// large merge are read again, so that memory does not grow with them.
+constexpr uint64_t KEPT_LANE_BYTES_MAX = 32 << 20;
+
 Status check_publishable(const StorageDb& db, const SegmentRecord& record) {
   if (is_legacy(record)) {
     return corrupt_bundle(
@@ -101,7 +105,7 @@ Status publish_bundle_object(peladb::TierStorage& tier, BundleSource& source,
 Result<PublishedBundle> encode_bundle(peladb::TierStorage& tier, StorageDb& db,
                                       const SegmentRecord& record, const DecodeLimits& limits) {
   KORVEL_TRY_VOID(check_publishable(db, record));
-  KORVEL_TRY(source, BundleSource::open(db, record, limits));
+  KORVEL_TRY(source, BundleSource::open(db, record, limits, KEPT_LANE_BYTES_MAX));
   KORVEL_TRY(digest, prove_and_name(source, record));
   KORVEL_TRY(text_bytes, publish_text_object(tier, source, record, digest));
   KORVEL_TRY_VOID(publish_bundle_object(tier, source, digest));

@@ -21,7 +21,7 @@ bool is_optional(Section section) { return section.begin != BASE_SECTION.begin; 
 }  // namespace
 
 Result<BundleSource> BundleSource::open(StorageDb& db, const SegmentRecord& record,
-                                        const DecodeLimits& limits) {
+                                        const DecodeLimits& limits, uint64_t kept_lane_bytes_max) {
   KORVEL_TRY(pin, SlotPin::acquire(db.slots(), record.segment));
   BundleSource source(record.segment, std::move(pin));
   region_manifest::encode_segment_record(source.record_, record);
@@ -29,7 +29,7 @@ Result<BundleSource> BundleSource::open(StorageDb& db, const SegmentRecord& reco
   KORVEL_TRY_VOID(region_manifest::decode_segment_record(as_received, limits));
 
   source.open_scans(db, record);
-  KORVEL_TRY_VOID(source.count(limits));
+  KORVEL_TRY_VOID(source.count(limits, kept_lane_bytes_max));
   return source;
 }
 
@@ -55,9 +55,10 @@ void BundleSource::open_scans(const StorageDb& db, const SegmentRecord& record) 
   }
 }
 
-Status BundleSource::count(const DecodeLimits& limits) {
-  KORVEL_TRY_VOID(try_in_parallel(
-      BUNDLE_LANES, [&](size_t lane) { return count_lane(static_cast<uint8_t>(lane), limits); }));
+Status BundleSource::count(const DecodeLimits& limits, uint64_t kept_lane_bytes_max) {
+  KORVEL_TRY_VOID(try_in_parallel(BUNDLE_LANES, [&](size_t lane) {
+    return count_lane(static_cast<uint8_t>(lane), limits, kept_lane_bytes_max);
+  }));
   payload_bytes_ = sizeof(uint32_t) + record_.size();
   for (const Section section : SECTIONS) {
     if (is_optional(section)) payload_bytes_ += sizeof(uint8_t);
@@ -68,16 +69,20 @@ Status BundleSource::count(const DecodeLimits& limits) {
   return check_object_bytes(FRAME_HEADER_BYTES + payload_bytes_, limits);
 }
 
-Status BundleSource::count_lane(uint8_t lane, const DecodeLimits& limits) {
+Status BundleSource::count_lane(uint8_t lane, const DecodeLimits& limits, uint64_t kept_bytes_max) {
   uint64_t entries = 0;
   uint64_t bytes = 0;
+  std::optional<LaneEntries> kept(std::in_place);
   KORVEL_TRY_VOID(visit_lane(lane, [&](const LaneEntry& entry) {
     ++entries;
     bytes += ENTRY_OVERHEAD_BYTES + entry.key_suffix.size() + entry.value.size();
+    if (bytes > kept_bytes_max) kept.reset();
+    if (kept) kept->add(entry.key_suffix, entry.value);
     return check_value_bytes(entry.value.size(), limits);
   }));
   lanes_[lane].entry_count = entries;
   lanes_[lane].packed_bytes = bytes;
+  lanes_[lane].kept = std::move(kept);
   return {};
 }
 
@@ -88,6 +93,10 @@ uint64_t BundleSource::entry_count(Section section) const {
 }
 
 Status BundleSource::visit_lane(uint8_t lane, base::FunctionRef<Status(const LaneEntry&)> visit) {
+  if (lanes_[lane].kept) {
+    for (const LaneEntry entry : *lanes_[lane].kept) KORVEL_TRY_VOID(visit(entry));
+    return {};
+  }
   if (!lanes_[lane].scan) return {};
   peladb::DbIterator& scan = *lanes_[lane].scan;
   const size_t prefix_bytes = lanes_[lane].prefix_bytes;

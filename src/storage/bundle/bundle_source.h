@@ -1,5 +1,5 @@
 // A stored segment seen as a bundle. It streams the payload as often as it is asked to, always from
-// one state of the store and so with the same bytes, and never holds more than a piece of it.
+// one state of the store and so with the same bytes.
 //
 // Threads: one at a time; open() counts on the fork-join pool. It is a reader of the slot for as
 // long as it lives. Lifetime: the database must outlive it.
@@ -24,9 +24,10 @@ class BundleSource {
   using Sink = base::FunctionRef<Status(std::string_view bytes)>;
   using Observer = base::FunctionRef<void(uint8_t lane, const LaneEntry& entry)>;
 
-  // Counts the lanes, and refuses what a reader with these limits would.
+  // Counts the lanes, and refuses what a reader with these limits would. A lane of at most
+  // `kept_lane_bytes_max` stays in memory and is not read again.
   static Result<BundleSource> open(StorageDb& db, const SegmentRecord& record,
-                                   const DecodeLimits& limits);
+                                   const DecodeLimits& limits, uint64_t kept_lane_bytes_max = 0);
 
   uint64_t payload_bytes() const { return payload_bytes_; }
   uint64_t entry_count(uint8_t lane) const { return lanes_[lane].entry_count; }
@@ -43,14 +44,15 @@ class BundleSource {
     size_t prefix_bytes = 0;
     uint64_t entry_count = 0;
     uint64_t packed_bytes = 0;
+    std::optional<LaneEntries> kept;
   };
 
   BundleSource(SegmentRef segment, SlotPin pin)
       : segment_(std::move(segment)), pin_(std::move(pin)) {}
 
   void open_scans(const StorageDb& db, const SegmentRecord& record);
-  Status count(const DecodeLimits& limits);
-  Status count_lane(uint8_t lane, const DecodeLimits& limits);
+  Status count(const DecodeLimits& limits, uint64_t kept_lane_bytes_max);
+  Status count_lane(uint8_t lane, const DecodeLimits& limits, uint64_t kept_bytes_max);
   bool has(Section section) const { return lanes_[section.begin].scan.has_value(); }
   uint64_t entry_count(Section section) const;
 

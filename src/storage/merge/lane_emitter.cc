@@ -1,6 +1,5 @@
 #include "storage/merge/lane_emitter.h"
 
-#include <algorithm>
 #include <array>
 #include <optional>
 #include <utility>
@@ -27,6 +26,8 @@ namespace {
 using enum MergedLane;
 
 constexpr uint64_t POSTINGS_PER_TASK_MIN = 16 * 1024;
+// About 3 MB of entries. Long documents end a chunk before it has its number of them.
+constexpr uint64_t TOKENS_PER_CHUNK = 192 * 1024;
 
 // For the estimate: what is kept to the end of each term, of each document in the plan, and of each
 // document that has been emitted.
@@ -67,7 +68,7 @@ class LaneEmitter {
 
   Result<PeakEstimate> run(uint64_t chunk_docs) {
     KORVEL_TRY_VOID(open_lanes());
-    KORVEL_TRY_VOID(emit_documents(std::clamp<uint64_t>(chunk_docs, 1, plan_.doc_count() + 1)));
+    KORVEL_TRY_VOID(emit_documents(chunk_docs));
     KORVEL_TRY_VOID(emit_heads());
     KORVEL_TRY_VOID(emit_terms());
     KORVEL_TRY_VOID(emit([&](Batch& batch) {
@@ -113,13 +114,24 @@ class LaneEmitter {
     return {};
   }
 
+  // A chunk has one document at least.
+  uint32_t chunk_end(uint32_t begin, uint64_t chunk_docs) const {
+    uint32_t end = begin;
+    uint64_t tokens = 0;
+    do {
+      const DocumentSource source = plan_.order[end++];
+      tokens += inputs_[source.input]->doc_len(source.docno);
+    } while (end < plan_.doc_count() && end - begin < chunk_docs && tokens < TOKENS_PER_CHUNK);
+    return end;
+  }
+
   Status emit_documents(uint64_t chunk_docs) {
     MergedDocuments documents(inputs_, plan_);
     documents_.metas.reserve(plan_.doc_count());
-    for (uint64_t begin = 0; begin < plan_.doc_count(); begin += chunk_docs) {
-      const uint64_t end = std::min<uint64_t>(begin + chunk_docs, plan_.doc_count());
+    for (uint32_t begin = 0, end = 0; begin < plan_.doc_count(); begin = end) {
+      end = chunk_end(begin, chunk_docs);
       KORVEL_TRY_VOID(emit([&](Batch& batch) -> Status {
-        KORVEL_TRY(chunk, documents.read(static_cast<uint32_t>(begin), static_cast<uint32_t>(end)));
+        KORVEL_TRY(chunk, documents.read(begin, end));
         KORVEL_TRY_VOID(note_documents(chunk));
         batch[Documents] = std::move(chunk.documents);
         batch[Structures] = std::move(chunk.structures);

@@ -17,10 +17,11 @@
 namespace korvel::storage::merge_stream {
 namespace {
 
-// About 8 MB of entries: enough for all threads of the pool.
-constexpr uint64_t POSTINGS_PER_RANGE = 256 * 1024;
+// About 3 MB of entries: enough for all threads of the pool. The allocator keeps several times a
+// batch for each of them.
+constexpr uint64_t POSTINGS_PER_RANGE = 128 * 1024;
 
-BaseDescriptor descriptor_of(const DocumentPlan& plan, const MergedDigests& digests) {
+BaseDescriptor merged_descriptor(const DocumentPlan& plan, const MergedDigests& digests) {
   BaseDescriptor descriptor;
   descriptor.analyzer_version = plan.analyzer_version;
   descriptor.doc_count = plan.doc_count();
@@ -90,7 +91,7 @@ Result<StreamedMergeOutcome> merge_segments_streaming(StorageDb& db,
   const auto hashes = std::make_unique<HashSink>();
   KORVEL_TRY_VOID(emit(*hashes));
   KORVEL_TRY(digests, hashes->finish());
-  const BaseDescriptor descriptor = descriptor_of(plan, digests);
+  const BaseDescriptor descriptor = merged_descriptor(plan, digests);
   const SegmentRef segment{.namespace_name = std::string(namespace_name),
                            .cluster_key = cluster_key,
                            .segment = descriptor.slot()};
