@@ -122,13 +122,14 @@ TEST(Documents, AreFoundByIdAndVersionOrElseTheAnswerSaysWhatIsMissing) {
   node.seal_all("ns");
   node.write("ns", {"a"});
   const DocIds ids{"nobody", "a"};
-  const index::DocVersionId versions[] = {{3, 17}, {1, 2}};
+  const index::DocVersionId versions[] = {{3, 17}, {1, 2}, {1, 3}};
   const FetchedDocuments fetched =
       must(node->get_documents("ns", ids, versions, {.fields = false}));
-  ASSERT_EQ(fetched.documents.size(), 3);
+  ASSERT_EQ(fetched.documents.size(), 4);
   EXPECT_EQ(fetched.documents[1].version, (index::DocVersionId{1, 3}));
   EXPECT_EQ(fetched.documents[2].text, "text of b");
-  EXPECT_TRUE(fetched.documents[2].fields.empty());
+  EXPECT_EQ(fetched.documents[3].text, "text of a");
+  EXPECT_TRUE(fetched.documents[2].fields.empty() && fetched.documents[3].fields.empty());
   EXPECT_EQ(fetched.misses, (DocIds{"nobody", "epoch=3 position=17"}));
 
   const SharedView view = node.view("ns");

@@ -1,6 +1,7 @@
 #include "server/view/document_fetch.h"
 
 #include <algorithm>
+#include <functional>
 #include <queue>
 #include <ranges>
 #include <utility>
@@ -39,15 +40,45 @@ Result<std::optional<DocVersionId>> decode_cursor(std::string_view cursor) {
   return DocVersionId{base::load_be64(words), base::load_be64(words + sizeof(uint64_t))};
 }
 
-// The documents of one unit by ascending version.
+// Reads the documents of one view into an answer. The tail is read as it is, for indexing it would
+// cost more than all the rest, and again after every write or seal.
+class DocumentCollector {
+ public:
+  DocumentCollector(Units& units, const NamespaceView& view, const OpenUnits& open,
+                    DocumentParts parts, std::vector<FetchedDocument>& documents)
+      : segments_(open.units),
+        tail_(view.tail.docs()),
+        texts_(parts.text ? units.bucket_text_source(view) : nullptr),
+        parts_(parts),
+        documents_(documents) {}
+
+  // Up to a page of those behind `last`, each version once.
+  Status add_page(std::optional<DocVersionId> last);
+  // Both return whether there was any.
+  Result<bool> add_by_id(std::string_view doc_id);
+  Result<bool> add_by_version(const DocVersionId& version);
+
+ private:
+  Status add(const QueryUnit& segment, uint32_t docno);
+  void add(const TailDoc& doc);
+
+  const std::span<const QueryUnit> segments_;
+  const std::span<const Tail::Doc> tail_;
+  const std::shared_ptr<storage::TextSource> texts_;
+  const DocumentParts parts_;
+  std::vector<FetchedDocument>& documents_;
+};
+
+const DocVersionId& version_of(const Tail::Doc& doc) { return doc->identity; }
+
+// The documents of one segment by ascending version.
 class VersionWalk {
  public:
-  VersionWalk(const QueryUnit& unit, const std::optional<DocVersionId>& after) : unit_(&unit) {
-    if (!unit.is_tail()) order_ = unit.segment()->base().docnos_by_identity;
-    if (!after) return;
+  VersionWalk(const QueryUnit& unit, const std::optional<DocVersionId>& after)
+      : unit_(&unit), order_(unit.segment()->base().docnos_by_identity) {
     const auto ranks = std::views::iota(uint32_t{0}, unit.doc_count());
     const auto first = std::ranges::partition_point(
-        ranks, [&](uint32_t rank) { return version_at(rank) <= *after; });
+        ranks, [&](uint32_t rank) { return version_at(rank) <= after; });
     rank_ = static_cast<uint32_t>(first - ranks.begin());
   }
 
@@ -56,6 +87,11 @@ class VersionWalk {
   uint32_t docno() const { return docno_at(rank_); }
   DocVersionId version() const { return version_at(rank_); }
   void next() { ++rank_; }
+
+  // Of equal versions, that of the earlier segment comes first.
+  bool operator>(const VersionWalk& other) const {
+    return std::pair(version(), unit_) > std::pair(other.version(), other.unit_);
+  }
 
  private:
   uint32_t docno_at(uint32_t rank) const { return order_.empty() ? rank : order_[rank]; }
@@ -66,62 +102,76 @@ class VersionWalk {
   uint32_t rank_ = 0;
 };
 
-// Appends documents to an answer.
-class DocumentCollector {
- public:
-  DocumentCollector(Units& units, const NamespaceView& view, DocumentParts parts,
-                    std::vector<FetchedDocument>& documents)
-      : texts_(parts.text ? units.bucket_text_source(view) : nullptr),
-        parts_(parts),
-        documents_(documents) {}
+Status DocumentCollector::add_page(std::optional<DocVersionId> last) {
+  std::priority_queue<VersionWalk, std::vector<VersionWalk>, std::greater<>> walks;
+  for (const QueryUnit& segment : segments_)
+    if (const VersionWalk walk(segment, last); !walk.done()) walks.push(walk);
+  auto unsealed = std::ranges::partition_point(
+      tail_, [&](const Tail::Doc& doc) { return version_of(doc) <= last; });
 
-  Status add(const QueryUnit& unit, uint32_t docno) {
-    FetchedDocument& document = documents_.emplace_back();
-    document.version = *unit.reader().identity(docno);
-    bool text_elided = false;
-    KORVEL_TRY_VOID(unit.visit_document(
-        docno, [&](const StoredFields& fields, std::optional<std::string_view> text) {
-          document.doc_id = fields.doc_id();
-          if (parts_.fields) document.fields = fields.copy();
-          if (parts_.text && text) document.text = *text;
-          text_elided = !text;
-        }));
-    if (parts_.text && text_elided) {
-      KORVEL_TRY(text, unit.stored_document(docno, texts_.get()));
-      document.text = std::move(text).value_or("");
+  while (documents_.size() < ExportPage::DOCS_MAX && (!walks.empty() || unsealed != tail_.end())) {
+    if (walks.empty() ||
+        (unsealed != tail_.end() && version_of(*unsealed) < walks.top().version())) {
+      if (version_of(*unsealed) != last) add(**unsealed);
+      last = version_of(*unsealed++);
+      continue;
     }
-    return {};
+    VersionWalk walk = walks.top();
+    walks.pop();
+    if (walk.version() != last) KORVEL_TRY_VOID(add(walk.unit(), walk.docno()));
+    last = walk.version();
+    walk.next();
+    if (!walk.done()) walks.push(walk);
   }
+  return {};
+}
 
-  // Both return whether there was any.
-  Result<bool> add_by_id(std::span<const QueryUnit> units, std::string_view doc_id) {
-    const size_t before = documents_.size();
-    for (const QueryUnit& unit : units) {
-      KORVEL_TRY(lookup, unit.docnos_for_id(doc_id));
-      for (const uint32_t docno : lookup.docnos) KORVEL_TRY_VOID(add(unit, docno));
+Result<bool> DocumentCollector::add_by_id(std::string_view doc_id) {
+  const size_t before = documents_.size();
+  for (const QueryUnit& segment : segments_) {
+    KORVEL_TRY(lookup, segment.docnos_for_id(doc_id));
+    for (const uint32_t docno : lookup.docnos) KORVEL_TRY_VOID(add(segment, docno));
+  }
+  for (const Tail::Doc& doc : tail_)
+    if (StoredFields(doc->fields).doc_id() == doc_id) add(*doc);
+  return documents_.size() > before;
+}
+
+Result<bool> DocumentCollector::add_by_version(const DocVersionId& version) {
+  for (const QueryUnit& segment : segments_) {
+    if (const auto docno = segment.docno_of_identity(version)) {
+      KORVEL_TRY_VOID(add(segment, *docno));
+      return true;
     }
-    return documents_.size() > before;
   }
+  const auto unsealed = std::ranges::lower_bound(tail_, version, {}, version_of);
+  if (unsealed == tail_.end() || version_of(*unsealed) != version) return false;
+  add(**unsealed);
+  return true;
+}
 
-  Result<bool> add_by_version(std::span<const QueryUnit> units, const DocVersionId& version) {
-    for (const QueryUnit& unit : units) {
-      if (const auto docno = unit.docno_of_identity(version)) {
-        KORVEL_TRY_VOID(add(unit, *docno));
-        return true;
-      }
-    }
-    return false;
+Status DocumentCollector::add(const QueryUnit& segment, uint32_t docno) {
+  FetchedDocument& document = documents_.emplace_back();
+  document.version = *segment.reader().identity(docno);
+  KORVEL_TRY_VOID(segment.visit_document(
+      docno, [&](const StoredFields& fields, std::optional<std::string_view> text) {
+        document.doc_id = fields.doc_id();
+        if (parts_.fields) document.fields = fields.copy();
+        if (parts_.text && text) document.text = *text;
+      }));
+  if (parts_.text && segment.segment()->text_elided()) {
+    KORVEL_TRY(text, segment.stored_document(docno, texts_.get()));
+    document.text = std::move(text).value_or("");
   }
+  return {};
+}
 
- private:
-  const std::shared_ptr<storage::TextSource> texts_;
-  const DocumentParts parts_;
-  std::vector<FetchedDocument>& documents_;
-};
-
-// Of equal versions, that of the earlier unit comes first.
-bool comes_later(const VersionWalk& a, const VersionWalk& b) {
-  return std::pair(a.version(), &a.unit()) > std::pair(b.version(), &b.unit());
+void DocumentCollector::add(const TailDoc& doc) {
+  FetchedDocument& document = documents_.emplace_back();
+  document.version = doc.identity;
+  document.doc_id = StoredFields(doc.fields).doc_id();
+  if (parts_.fields) document.fields = doc.fields;
+  if (parts_.text) document.text = doc.text;
 }
 
 }  // namespace
@@ -129,23 +179,11 @@ bool comes_later(const VersionWalk& a, const VersionWalk& b) {
 Result<ExportPage> export_page(Units& units, const NamespaceView& view, std::string_view cursor,
                                DocumentParts parts) {
   KORVEL_TRY(last, decode_cursor(cursor));
-  KORVEL_TRY(open, units.open_hydrated_units(view));
-  std::priority_queue<VersionWalk, std::vector<VersionWalk>, decltype(&comes_later)> walks(
-      &comes_later);
-  for (const QueryUnit& unit : open.units)
-    if (const VersionWalk walk(unit, last); !walk.done()) walks.push(walk);
-
+  KORVEL_TRY(open, units.open_hydrated_segments(view));
   ExportPage page;
-  DocumentCollector collector(units, view, parts, page.documents);
-  while (!walks.empty() && page.documents.size() < ExportPage::DOCS_MAX) {
-    VersionWalk walk = walks.top();
-    walks.pop();
-    if (walk.version() != last) KORVEL_TRY_VOID(collector.add(walk.unit(), walk.docno()));
-    last = walk.version();
-    walk.next();
-    if (!walk.done()) walks.push(walk);
-  }
-  if (page.documents.size() == ExportPage::DOCS_MAX) page.next_cursor = encode_cursor(*last);
+  KORVEL_TRY_VOID(DocumentCollector(units, view, open, parts, page.documents).add_page(last));
+  if (page.documents.size() == ExportPage::DOCS_MAX)
+    page.next_cursor = encode_cursor(page.documents.back().version);
   if (const Status whole = check_none_dropped(view, open); !whole) page.incomplete = whole.error();
   return page;
 }
@@ -154,16 +192,16 @@ Result<FetchedDocuments> get_documents(Units& units, const NamespaceView& view,
                                        std::span<const std::string> doc_ids,
                                        std::span<const DocVersionId> versions,
                                        DocumentParts parts) {
-  KORVEL_TRY(open, units.open_hydrated_units(view));
+  KORVEL_TRY(open, units.open_hydrated_segments(view));
   KORVEL_TRY_VOID(check_none_dropped(view, open));
   FetchedDocuments fetched;
-  DocumentCollector collector(units, view, parts, fetched.documents);
+  DocumentCollector collector(units, view, open, parts, fetched.documents);
   for (const std::string& doc_id : doc_ids) {
-    KORVEL_TRY(found, collector.add_by_id(open.units, doc_id));
+    KORVEL_TRY(found, collector.add_by_id(doc_id));
     if (!found) fetched.misses.push_back(doc_id);
   }
   for (const DocVersionId& version : versions) {
-    KORVEL_TRY(found, collector.add_by_version(open.units, version));
+    KORVEL_TRY(found, collector.add_by_version(version));
     if (!found) {
       fetched.misses.push_back(
           fmt::format("epoch={} position={}", version.region_id, version.log_position));

@@ -18,22 +18,35 @@
 #include "vector/space/flat_index.h"
 
 namespace korvel::server {
+namespace {
+
+Result<OpenUnits> with_tail(Result<OpenUnits> open, const NamespaceView& view) {
+  if (!open) return open;
+  KORVEL_TRY(tail, Units::tail_segment_cell(view));
+  if (tail) open->units.emplace_back(std::move(tail));
+  return open;
+}
+
+}  // namespace
 
 Result<OpenUnits> Units::open_units(const NamespaceView& view) {
-  KORVEL_TRY(open, open_sealed(view));
-  KORVEL_TRY(tail, tail_segment_cell(view));
-  if (tail) open.units.emplace_back(std::move(tail));
-  return open;
+  return with_tail(open_sealed(view), view);
 }
 
 Result<OpenUnits> Units::open_hydrated_units(const NamespaceView& view,
                                              std::optional<size_t> limit) {
+  return with_tail(open_hydrated_segments(view, limit), view);
+}
+
+Result<OpenUnits> Units::open_hydrated_segments(const NamespaceView& view,
+                                                std::optional<size_t> limit) {
   {
-    KORVEL_TRY(open, open_units(view));
+    // Its readers end here: a damaged copy can't be replaced while it has one.
+    KORVEL_TRY(open, open_sealed(view));
     if (open.dropped.empty() || residency_ == nullptr) return open;
   }
   residency_->hydrate_for_use({view.name, view.sealed()}, limit);
-  return open_units(view);
+  return open_sealed(view);
 }
 
 Result<OpenUnits> Units::open_sealed(const NamespaceView& view) {

@@ -39,6 +39,9 @@ class Units {
   // The same, after fetching the segments that are absent: all of them, or `limit` at most.
   Result<OpenUnits> open_hydrated_units(const NamespaceView& view,
                                         std::optional<size_t> limit = std::nullopt);
+  // The same without the tail, for who reads that as it is and so saves indexing it.
+  Result<OpenUnits> open_hydrated_segments(const NamespaceView& view,
+                                           std::optional<size_t> limit = std::nullopt);
 
   // Fails for a segment that is absent, or not completely fetched yet.
   storage::Result<std::unique_ptr<storage::SegmentReader>> open_segment(
