@@ -21,7 +21,7 @@ base::ContentDigest base_descriptor_digest(const BaseDescriptor& descriptor);
 // The digest of a lane that is read back from the store, when its number of entries is known only
 // at the end. It differs from the lane's root and is compared only with its like.
 //
-// Belongs to one thread at a time, like the class below; both are large, see base::Blake3.
+// Belongs to one thread at a time, like the classes below; all are large, see base::Blake3.
 class LaneReadBack {
  public:
   void push(std::string_view key_suffix, std::string_view value);
