@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "base/temp_dir.h"
+#include "peladb/testing/disk_calls.h"
 #include "peladb/testing/tier_cases.h"
 
 namespace peladb {
@@ -57,6 +58,23 @@ TEST_F(LocalStorageTest, FilesComeBackAsWritten) {
 }
 
 TEST_F(LocalStorageTest, PassesTheTierCases) { tier_cases::check_all(storage_, dir_.path()); }
+
+// A published table's only copy may lie there.
+TEST_F(LocalStorageTest, NewDirectoriesAreDurableWithTheirFirstFile) {
+  struct Syncs : disk_calls::Observer {
+    void created(int) override {}
+    void synced(int file) override {
+      paths.push_back(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)));
+    }
+    std::vector<std::string> paths;
+  } syncs;
+  const std::string root = std::filesystem::canonical(dir_.path());
+  disk_calls::observe(&syncs);
+  create(root + "/a/b/file", "");
+  disk_calls::observe(nullptr);
+  EXPECT_THAT(syncs.paths,
+              testing::UnorderedElementsAre(root, root + "/a", root + "/a/b", root + "/a/b/file"));
+}
 
 TEST_F(LocalStorageTest, ANulByteNeverCutsAPath) {
   create(dir_.file("a"), "kept");
