@@ -115,15 +115,20 @@ Result<validate::SegmentValidation> check_copy(StorageDb& db, const SegmentRecor
 }
 
 Result<InstallSummary> install(StorageDb& db, const SegmentRecord& record,
-                               const UnpackedSegment& segment) {
+                               const base::ContentDigest& digest, const UnpackedSegment& segment) {
   for (bool is_last_try = false;; is_last_try = true) {
     KORVEL_TRY(stored, store(db, record, segment));
+    // The mapping says that the segment is here: no eviction may come between the check and it.
+    KORVEL_TRY(acquired, SlotPin::acquire(db.slots(), record.segment));
+    std::optional<SlotPin> pin(std::move(acquired));
     const auto checked = check_copy(db, record, stored.replayed);
     if (checked) {
+      KORVEL_TRY_VOID(write_bundle_mapping(db, record.segment, digest));
       return InstallSummary{.record = record,
                             .keys = stored.keys_written + checked->records,
                             .value_bytes = stored.value_bytes + checked->bytes};
     }
+    pin.reset();
     // Left there, its descriptor would make every later installation a replay.
     const Status purged = gc::purge_segment(db, record.segment);
     if (!stored.replayed || is_last_try) return std::unexpected(checked.error());
@@ -155,9 +160,7 @@ Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expect
     return corrupt_bundle(expected, "bundle's embedded record differs from the expected record");
   }
   KORVEL_TRY(segment, unpack(bundle, text_elided));
-  KORVEL_TRY(summary, install(db, expected, segment));
-  KORVEL_TRY_VOID(write_bundle_mapping(db, expected.segment, digest));
-  return summary;
+  return install(db, expected, digest, segment);
 }
 
 }  // namespace korvel::storage::cas
