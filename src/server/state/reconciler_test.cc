@@ -78,6 +78,22 @@ TEST_F(NodesTest, EverythingComesBackToAWipedDirectory) {
   }
 }
 
+TEST_F(NodesTest, AnAbsentSegmentIsFetchedForWhoeverNeedsIt) {
+  a_.create("ns", CommitMode::S3);
+  must(write_vector(a_, "with", {1, 2}));
+  a_.seal_all("ns");
+  write_segment(a_, {"without"});
+  // With a capacity and no peers nothing is fetched ahead of demand.
+  a_.options().cache_capacity_bytes = 1 << 30;
+  a_.restart_wiped();
+  a_.restart();
+  EXPECT_TRUE(fails_as<ServerError::NamespaceUnserveable>(a_->namespace_stats(*a_.view("ns"))));
+
+  EXPECT_THAT(failure_of(write_vector(a_, "wide", {1, 2, 3})), HasSubstr("established 2"));
+  EXPECT_EQ(a_->metrics().hydrations_total.value(), 1);
+  EXPECT_EQ(a_.exported_ids("ns"), (DocIds{"with", "without"}));
+}
+
 TEST_F(NodesTest, AWriterThatReturnsBuildsOnWhatItsSuccessorWrote) {
   a_.create("ns", CommitMode::S3);
   a_.write("ns", {"a1"});
