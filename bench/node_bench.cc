@@ -1,0 +1,183 @@
+// A whole node, as its users meet it: `korva ingest` into `korva serve`, then queries and an export
+// over gRPC, and a start with a full journal. The argument of most benchmarks is --seal-threshold,
+// where 0 leaves the default. KORVEL_BENCH_TEXTS gives another number of texts than 280,000.
+//
+// Times are wall times, with the clients on the same machine; `node_cpu_s` is the node's share.
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <memory>
+#include <random>
+#include <thread>
+
+#include <benchmark/benchmark.h>
+#include <fmt/format.h>
+
+#include "base/env_text.h"
+#include "base/number_text.h"
+#include "base/text.h"
+#include "index/testing/natural_text.h"
+#include "node.h"
+
+namespace korvel::tests {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t TEXT_BYTES = 430;
+constexpr double MIB = 1 << 20;
+const uint64_t TEXTS =
+    base::parse_u64(base::env_text("KORVEL_BENCH_TEXTS").value_or("")).value_or(280'000);
+
+double seconds_since(Clock::time_point start) {
+  return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+const std::string& texts_file() {
+  static const base::TempDir directory;
+  static const std::string path = [] {
+    std::ofstream file(directory.file("texts.jsonl"));
+    for (uint64_t i = 0; i < TEXTS; ++i) {
+      file << fmt::format("{{\"doc_id\": \"doc-{}\", \"text\": {}}}\n", i,
+                          base::quoted(index::natural_text(i, TEXT_BYTES)));
+    }
+    return directory.file("texts.jsonl");
+  }();
+  return path;
+}
+
+void ingest(const Node& node) {
+  const Outcome outcome = node.run({"ingest", "--namespace", "docs", texts_file()});
+  if (outcome.status != 0) throw std::runtime_error(outcome.err);
+}
+
+double disk_mib(const Node& node) {
+  double bytes = 0;
+  std::error_code vanished;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(node.data_dir()))
+    if (const auto size = entry.file_size(vanished); !vanished) bytes += static_cast<double>(size);
+  return bytes / MIB;
+}
+
+double peak_memory_mib(Node& node) {
+  std::ifstream status(fmt::format("/proc/{}/status", node.process().pid()));
+  std::string word;
+  while (status >> word && word != "VmHWM:") {
+  }
+  double kib = 0;
+  status >> kib;
+  return kib / 1024;
+}
+
+double cpu_seconds(Node& node) {
+  clockid_t clock{};
+  timespec time{};
+  clock_getcpuclockid(node.process().pid(), &clock);
+  clock_gettime(clock, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
+// A node that has ingested and sealed all texts. Its queries are never answered from the cache.
+struct LoadedNode {
+  explicit LoadedNode(int64_t seal_threshold)
+      : node({.flags = {"--seal-threshold", std::to_string(seal_threshold)},
+              .settings = {{"query.result_cache_mb", "0"}}}) {
+    texts_file();
+    const auto start = Clock::now();
+    ingest(node);
+    acknowledged_s = seconds_since(start);
+    // The last few wait for the sweep to see them at rest, which says nothing of speed.
+    const auto tail_is_below = [&](double docs) { return node.gauge("tail_docs") < docs; };
+    const double due = seal_threshold == 0 ? 256 : static_cast<double>(seal_threshold);
+    if (!eventually([&] { return tail_is_below(due); })) throw std::runtime_error("not sealed");
+    sealed_s = seconds_since(start);
+    if (!eventually([&] { return tail_is_below(1); })) throw std::runtime_error("not sealed");
+  }
+
+  Node node;
+  double acknowledged_s = 0;
+  double sealed_s = 0;
+};
+
+// Made by the first benchmark that asks for it.
+LoadedNode& loaded_node(const benchmark::State& state) {
+  static std::map<int64_t, LoadedNode> nodes;
+  return nodes.try_emplace(state.range(0), state.range(0)).first->second;
+}
+
+void ingest_and_seal(benchmark::State& state) {
+  LoadedNode& loaded = loaded_node(state);
+  for (auto _ : state) state.SetIterationTime(loaded.sealed_s);
+  state.counters["acknowledged_per_s"] = static_cast<double>(TEXTS) / loaded.acknowledged_s;
+  state.counters["sealed_per_s"] = static_cast<double>(TEXTS) / loaded.sealed_s;
+  state.counters["segments"] = loaded.node.gauge("sealed_segments");
+  state.counters["disk_mib"] = disk_mib(loaded.node);
+  state.counters["peak_memory_mib"] = peak_memory_mib(loaded.node);
+  state.counters["node_cpu_s"] = cpu_seconds(loaded.node);
+}
+
+// Three words each: a common one, a middling one and a rare one. Returns how many were answered.
+uint64_t query_until(const Node& node, Clock::time_point end, uint64_t seed) {
+  const NodeClient client(node.url());
+  std::mt19937_64 random(seed);
+  uint64_t answered = 0;
+  for (; Clock::now() < end; ++answered) {
+    v1::QueryRequest request;
+    request.set_namespace_("docs");
+    for (const uint64_t ranks : {100, 2'000, 40'000})
+      request.add_terms(index::natural_word(random() % ranks));
+    must(client.query(request));
+  }
+  return answered;
+}
+
+void query(benchmark::State& state) {
+  Node& node = loaded_node(state).node;
+  const auto callers = static_cast<size_t>(state.range(1));
+  query_until(node, Clock::now() + std::chrono::seconds(1), callers);  // fills the caches
+  const double cpu_before = cpu_seconds(node);
+  std::atomic<uint64_t> answered = 0;
+  for (auto _ : state) {
+    const auto end = Clock::now() + std::chrono::seconds(2);
+    std::vector<std::jthread> threads;
+    for (size_t i = 0; i < callers; ++i)
+      threads.emplace_back([&, i] { answered += query_until(node, end, 100 * callers + i); });
+  }
+  state.SetItemsProcessed(static_cast<int64_t>(answered));
+  state.counters["node_cpu_ms_each"] =
+      1000 * (cpu_seconds(node) - cpu_before) / static_cast<double>(answered);
+}
+
+void export_all(benchmark::State& state) {
+  const Node& node = loaded_node(state).node;
+  for (auto _ : state) {
+    if (must(node.client().export_documents("docs")).size() != TEXTS)
+      state.SkipWithError("documents are missing");
+  }
+  state.SetItemsProcessed(static_cast<int64_t>(TEXTS));
+}
+
+// Nothing is sealed: every text is read back from the journal.
+void start_with_full_journal(benchmark::State& state) {
+  Node node({.flags = {"--seal-threshold", std::to_string(2 * TEXTS)},
+             .settings = {{"write.seal_bytes", "0"}, {"write.seal_sweep_interval_ms", "0"}}});
+  ingest(node);
+  node.kill();
+  for (auto _ : state) node.start();
+  state.counters["tail_docs"] = node.gauge("tail_docs");
+  state.counters["peak_memory_mib"] = peak_memory_mib(node);
+  state.counters["node_cpu_s"] = cpu_seconds(node);
+}
+
+void once(benchmark::internal::Benchmark* benchmark) {
+  benchmark->Iterations(1)->Unit(benchmark::kMillisecond);
+}
+
+BENCHMARK(ingest_and_seal)->Arg(16'384)->Arg(0)->Apply(once)->UseManualTime();
+BENCHMARK(query)->ArgsProduct({{16'384, 0}, {1, 8}})->Apply(once)->UseRealTime();
+BENCHMARK(export_all)->Arg(16'384)->Arg(0)->Apply(once)->UseRealTime();
+BENCHMARK(start_with_full_journal)->Apply(once)->UseRealTime();
+
+}  // namespace
+}  // namespace korvel::tests
