@@ -60,6 +60,12 @@ std::expected<std::vector<std::string>, LowerError> lower::analyze_literal(
   return terms;
 }
 
+std::expected<std::vector<std::string>, LowerError> lower::literal_terms(uint32_t analyzer_version,
+                                                                         std::string_view literal) {
+  if (literal.contains(':')) return std::vector{std::string(literal)};
+  return analyze_literal(analyzer_version, literal);
+}
+
 std::expected<std::unique_ptr<algebra::WindowStream>, LowerError> lower::build_streams(
     algebra::StreamList streams) {
   KORVEL_ASSERT(!streams.empty(), "at least one node");

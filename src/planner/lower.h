@@ -35,6 +35,10 @@ std::expected<index::StructureKind, LowerError> structure_kind(std::string_view 
 std::expected<std::vector<std::string>, LowerError> analyze_literal(uint32_t analyzer_version,
                                                                     std::string_view literal);
 
+// The same, but a literal with a colon is one term as it stands: such terms are indexed unanalyzed.
+std::expected<std::vector<std::string>, LowerError> literal_terms(uint32_t analyzer_version,
+                                                                  std::string_view literal);
+
 // One stream for all of them, which are at least one: unions of unions where they are more than an
 // operator takes.
 std::expected<std::unique_ptr<algebra::WindowStream>, LowerError> build_streams(

@@ -151,9 +151,7 @@ class UnitLowering {
   }
 
   Result lower_literal(const std::string& literal) {
-    // Terms with a colon are indexed as they are.
-    if (literal.find(':') != std::string::npos) return term_stream(literal);
-    KORVEL_TRY(terms, lower::analyze_literal(unit_.analyzer_version(), literal));
+    KORVEL_TRY(terms, lower::literal_terms(unit_.analyzer_version(), literal));
     KORVEL_TRY(streams, term_streams(terms));
     return single_or(std::move(streams), [](StreamList phrase) -> Result {
       return algebra::ops::new_operator(OpKind::SequenceImm, std::move(phrase), 0, 0);

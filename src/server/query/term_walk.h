@@ -29,7 +29,7 @@ class TermWalk {
   IndexStatus seek(uint32_t target) {
     if (target > last_docno_) return seek_block(target);
     if (target > doc_) {
-      at_ = algebra::gallop(block_.docnos, at_ + 1, target);
+      at_ = find_in_block(at_ + 1, target);
       doc_ = block_.docnos[at_];
     }
     return {};
@@ -50,6 +50,19 @@ class TermWalk {
   uint64_t blocks_entered() const { return cursor_->blocks_entered(); }
 
  private:
+  // Most steps are short, and of a length that no branch predictor guesses: counting beats
+  // searching.
+  size_t find_in_block(size_t from, uint32_t target) const {
+    constexpr size_t SHORT_STEP = 8;
+    const std::span<const uint32_t> docnos = block_.docnos;
+    if (from + SHORT_STEP > docnos.size() || docnos[from + SHORT_STEP - 1] < target) {
+      return algebra::gallop(docnos, from, target);
+    }
+    size_t below = 0;
+    for (size_t i = 0; i < SHORT_STEP - 1; ++i) below += docnos[from + i] < target;
+    return from + below;
+  }
+
   IndexStatus seek_block(uint32_t target) {
     KORVEL_TRY_VOID(cursor_->seek(target));
     block_ = cursor_->rest_of_block();

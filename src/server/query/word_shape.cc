@@ -4,7 +4,7 @@
 #include <iterator>
 #include <utility>
 
-#include "server/query/word_terms.h"
+#include "planner/lower.h"
 
 namespace korvel::server::query {
 namespace {
@@ -20,9 +20,9 @@ bool append_literal(const dsl::QueryNode& node, uint32_t analyzer_version, Words
   if (literal == nullptr || predicate.attr != "word" || predicate.op != dsl::AttrOp::Equals) {
     return false;
   }
-  Words terms = terms_of_literal(analyzer_version, literal->source);
-  std::ranges::move(terms, std::back_inserter(words));
-  return !terms.empty();
+  auto terms = planner::lower::literal_terms(analyzer_version, literal->source);
+  if (terms) std::ranges::move(*terms, std::back_inserter(words));
+  return terms.has_value();
 }
 
 bool append_alternatives(const dsl::QueryNode& node, uint32_t analyzer_version, Words& words) {

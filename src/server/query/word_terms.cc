@@ -67,7 +67,10 @@ IndexStatus add_literal_terms(std::span<const QueryUnit> units, const WantedWord
                               TermSet& terms) {
   for (const uint32_t version : analyzer_versions(units)) {
     for (const dsl::Literal* literal : words.literals) {
-      for (std::string& term : terms_of_literal(version, literal->source)) {
+      // It is for lowering to refuse one without tokens.
+      auto of_literal = planner::lower::literal_terms(version, literal->source);
+      if (!of_literal) continue;
+      for (std::string& term : *of_literal) {
         if (terms.contains(term)) continue;
         KORVEL_TRY(held, any_unit_holds(units, version, TermProbe(term)));
         if (held) terms.insert(std::move(term));
@@ -110,13 +113,6 @@ IndexStatus add_pattern_terms(std::span<const QueryUnit> units, const WantedWord
 }
 
 }  // namespace
-
-std::vector<std::string> terms_of_literal(uint32_t analyzer_version, const std::string& literal) {
-  // Terms with a colon are indexed as they are.
-  if (literal.contains(':')) return {literal};
-  return planner::lower::analyze_literal(analyzer_version, literal)
-      .value_or(std::vector<std::string>());
-}
 
 std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms(
     std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms) {

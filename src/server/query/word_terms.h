@@ -23,9 +23,6 @@ enum class PatternTerms : uint8_t {
   All,
 };
 
-// The terms that a literal stands for, in order; none when it has no tokens.
-std::vector<std::string> terms_of_literal(uint32_t analyzer_version, const std::string& literal);
-
 // Ascending, each once.
 std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms(
     std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms);
