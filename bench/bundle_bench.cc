@@ -34,6 +34,7 @@ void build_bundle(benchmark::State& state) {
   const Origin origin;
   for (auto _ : state) {
     MemoryTier bucket;
+    bucket.discards = true;
     benchmark::DoNotOptimize(cas::encode_bundle(bucket, *origin.store.db, origin.record).value());
   }
   count_bytes(state, origin);

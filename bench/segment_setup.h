@@ -1,11 +1,14 @@
 // For the benchmarks of whole segments: a store as a node has it, and the peak memory of a step.
 #pragma once
 
-#include <cstdint>
+#include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <fstream>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include <malloc.h>
 
@@ -26,27 +29,34 @@ inline index::IndexSegment build_index(std::vector<index::IndexDocument> documen
   return index::SegmentBuilder::build(std::move(documents), index::ANALYZER_VERSION_DEFAULT);
 }
 
-// How far the resident memory of the process has risen, at most, since the object was made.
+// How far the memory of the process has risen, at most, since the object was made. It is sampled,
+// because the kernel's own high-water mark counts the pages of mapped tables too.
 class PeakMemory {
  public:
-  PeakMemory() {
-    malloc_trim(0);
-    std::ofstream("/proc/self/clear_refs") << "5";  // forgets the peak so far
-    before_ = status_bytes("VmRSS:");
-  }
-
-  double bytes() const { return status_bytes("VmHWM:") - before_; }
+  double bytes() const { return peak_ - before_; }
 
  private:
-  static double status_bytes(std::string_view name) {
+  static double anonymous_bytes() {
+    constexpr std::string_view NAME = "RssAnon:";
     std::ifstream status("/proc/self/status");
     for (std::string line; std::getline(status, line);) {
-      if (line.starts_with(name)) return std::stod(line.substr(name.size())) * 1024;
+      if (line.starts_with(NAME)) return std::stod(line.substr(NAME.size())) * 1024;
     }
     return 0;
   }
 
-  double before_;
+  static double bytes_in_use() {
+    malloc_trim(0);
+    return anonymous_bytes();
+  }
+
+  const double before_ = bytes_in_use();
+  std::atomic<double> peak_ = before_;
+  std::jthread sampler_{[this](const std::stop_token& stop) {
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(4))) {
+      peak_ = std::max(peak_.load(), anonymous_bytes());
+    }
+  }};
 };
 
 }  // namespace korvel::storage

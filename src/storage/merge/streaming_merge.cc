@@ -76,10 +76,9 @@ Result<bool> install(StorageDb& db, const SegmentRef& segment, const BaseDescrip
 
 }  // namespace
 
-Result<StreamedMergeOutcome> merge_segments_streaming(StorageDb& db,
-                                                      std::string_view namespace_name,
-                                                      uint64_t cluster_key, MergeInputs inputs,
-                                                      uint64_t chunk_docs) {
+Result<StreamedMergeOutcome> merge_segments_streaming(
+    StorageDb& db, std::string_view namespace_name, uint64_t cluster_key, MergeInputs inputs,
+    uint64_t chunk_docs, const std::function<void(const SegmentRef&)>& on_slot) {
   KORVEL_TRY(plan, plan_documents(inputs));
   KORVEL_TRY(terms, prewalk(inputs, POSTINGS_PER_RANGE));
   PeakEstimate peak;  // the same in both passes
@@ -95,6 +94,7 @@ Result<StreamedMergeOutcome> merge_segments_streaming(StorageDb& db,
   const SegmentRef segment{.namespace_name = std::string(namespace_name),
                            .cluster_key = cluster_key,
                            .segment = descriptor.slot()};
+  if (on_slot) on_slot(segment);
   KORVEL_TRY(reused, install(db, segment, descriptor, digests, emit));
 
   SegmentRecord record = segment_record_of(segment, descriptor);

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -33,8 +34,10 @@ struct StreamedMergeOutcome {
 // Asks of its inputs what merge::merge_segments() does, and reads at most `chunk_docs` documents at
 // a time. On success the segment is durable and any thread can read it; it is not validated yet.
 // After a failure or a crash the slot has all its lanes or none, and the merge can be repeated.
+// `on_slot` is told where the segment goes before anything is written there.
 Result<StreamedMergeOutcome> merge_segments_streaming(
     StorageDb& db, std::string_view namespace_name, uint64_t cluster_key,
-    std::span<const std::unique_ptr<SegmentReader>> inputs, uint64_t chunk_docs);
+    std::span<const std::unique_ptr<SegmentReader>> inputs, uint64_t chunk_docs,
+    const std::function<void(const SegmentRef&)>& on_slot = {});
 
 }  // namespace korvel::storage::merge_stream

@@ -19,6 +19,7 @@ class MemoryTier final : public peladb::TierStorage {
  public:
   std::map<std::string, std::string> objects;
   std::string unwritable_path;  // writes to it fail
+  bool discards = false;        // what is written, so that a benchmark does not measure keeping it
 
   std::string debug_string() const override { return "MemoryTier"; }
 
@@ -65,7 +66,7 @@ class MemoryTier final : public peladb::TierStorage {
 
     peladb::Status write_all(std::string_view bytes) override {
       if (path_ == tier_.unwritable_path) return std::unexpected(peladb::DbError::io("no room"));
-      written_.append(bytes);
+      if (!tier_.discards) written_.append(bytes);
       return {};
     }
     peladb::Status flush() override { return {}; }
