@@ -29,11 +29,6 @@
 #include "proto/codec/status_details.h"
 
 #ifdef KORVEL_THREAD_SANITIZER
-// The system's gRPC isn't built for the thread sanitizer, which can't see how its threads agree.
-extern "C" const char* __tsan_default_suppressions() {  // NOLINT: the sanitizer's name
-  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nrace:libprotobuf\nthread:libgpr\n"
-         "race:grpc::internal::CallOpSet\n";
-}
 constexpr bool SLOW_NETWORK = true;  // it looks at whole buffers for every few bytes received
 #else
 constexpr bool SLOW_NETWORK = false;
