@@ -6,6 +6,8 @@
 #include <fmt/core.h>
 
 #include "base/result.h"
+#include "server/jobs/gc_sweep.h"
+#include "server/jobs/merge_sweep.h"
 #include "server/jobs/seal_sweep.h"
 #include "server/state/engine.h"
 
@@ -15,6 +17,7 @@ namespace {
 using config::Settings;
 using server::Engine;
 using server::JobHandle;
+using server::Roles;
 
 server::Status start_sealer(Engine& engine, const Settings& settings) {
   const uint64_t workers = settings.get_u64("write.seal_workers").value_or(0);
@@ -31,6 +34,28 @@ server::Result<JobHandle> spawn_seal_sweep(Engine& engine, const Settings& setti
   return server::start_seal_sweep(engine, std::chrono::milliseconds(interval_ms));
 }
 
+server::Result<JobHandle> spawn_merge_sweep(Engine& engine, const Settings& settings) {
+  const Roles& roles = engine.options().roles;
+  const uint64_t interval_ms = settings.get_u64("merge.sweep_interval_ms").value_or(30'000);
+  if (settings.get_bool("merge.enabled") != true || interval_ms == 0 ||
+      !(roles.has(Roles::WRITER) || roles.has(Roles::INDEXER))) {
+    return JobHandle();
+  }
+  fmt::print(stderr, "merge sweep: every {} ms (merge.enabled=true)\n", interval_ms);
+  return server::start_merge_sweep(engine, std::chrono::milliseconds(interval_ms));
+}
+
+server::Result<JobHandle> spawn_storage_gc(Engine& engine, const Settings& settings) {
+  const uint64_t interval_ms = settings.get_u64("storage.gc.interval_ms").value_or(0);
+  if (interval_ms == 0 || !engine.options().roles.has(Roles::INDEXER)) return JobHandle();
+  const uint64_t grace_ms = settings.get_u64("storage.gc.grace_ms").value_or(3'600'000);
+  const bool apply = settings.get_bool("storage.gc.apply") == true;
+  fmt::print(stderr, "storage gc: every {} ms, grace {} ms, apply={}{}\n", interval_ms, grace_ms,
+             apply, apply ? "" : " (report only)");
+  return server::start_gc_sweep(engine, std::chrono::milliseconds(interval_ms),
+                                {.grace = std::chrono::milliseconds(grace_ms), .apply = apply});
+}
+
 }  // namespace
 
 server::Result<Sweeps> start_background_work(Engine& engine, const Settings& settings) {
@@ -38,6 +63,8 @@ server::Result<Sweeps> start_background_work(Engine& engine, const Settings& set
   KORVEL_TRY_VOID(start_sealer(engine, settings));
   Sweeps sweeps;
   KORVEL_TRY_ASSIGN(sweeps.seal, spawn_seal_sweep(engine, settings));
+  KORVEL_TRY_ASSIGN(sweeps.merge, spawn_merge_sweep(engine, settings));
+  KORVEL_TRY_ASSIGN(sweeps.gc, spawn_storage_gc(engine, settings));
   return sweeps;
 }
 

@@ -15,6 +15,8 @@ namespace korvel::cli {
 // They stop in the reverse of this order. The engine's own threads end with the engine.
 struct Sweeps {
   server::JobHandle seal;
+  server::JobHandle merge;
+  server::JobHandle gc;
 };
 
 server::Result<Sweeps> start_background_work(server::Engine& engine,

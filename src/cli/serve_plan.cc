@@ -124,17 +124,6 @@ CommandResult check_tail_ceiling(const server::EngineOptions& from_settings) {
       from_settings.max_tail_docs, from_settings.seal_threshold, "");
 }
 
-CommandResult check_available(const Serve& arguments, const Settings& settings) {
-  const std::pair<bool, std::string_view> features[] = {
-      {arguments.shared_tier, "--shared-tier"},
-      {settings.get_bool("merge.enabled") == true, "merge.enabled"},
-      {settings.get_u64("storage.gc.interval_ms") > 0, "storage.gc.interval_ms"},
-  };
-  for (const auto& [is_asked_for, name] : features)
-    if (is_asked_for) return refuse("{} is not available in this version", name);
-  return {};
-}
-
 }  // namespace
 
 std::string_view LeaseBackendChoice::name() const {
@@ -151,7 +140,7 @@ std::expected<ServePlan, ErrorChain> plan_serve(const Serve& arguments, server::
   KORVEL_TRY(lease_backend, choose_lease_backend(arguments, settings));
   KORVEL_TRY_VOID(check_mode(arguments.bucket.has_value(), lease_backend, settings));
   KORVEL_TRY_VOID(check_tail_ceiling(options));
-  KORVEL_TRY_VOID(check_available(arguments, settings));
+  if (arguments.shared_tier) return refuse("--shared-tier is not available in this version");
 
   if (lease_backend.kind == LeaseBackendKind::K8sLease)
     options.bucket->kubernetes = kubernetes_options(settings);

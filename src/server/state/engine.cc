@@ -23,6 +23,8 @@ Residency* Engine::residency() { return parts_->residency.get(); }
 
 Result<SharedView> Engine::view(std::string_view name) { return parts_->reconciler.view(name); }
 
+Result<SharedView> Engine::known_view(std::string_view name) { return parts_->views.find(name); }
+
 Result<std::vector<SharedView>> Engine::list_namespaces() { return parts_->views.list(); }
 
 Result<std::map<std::string, CommitMode>> Engine::namespace_names() {
@@ -34,6 +36,15 @@ Result<std::map<std::string, CommitMode>> Engine::namespace_names() {
   KORVEL_TRY(views, list_namespaces());
   for (const SharedView& view : views) written.emplace(view->name, view->commit_mode);
   return written;
+}
+
+Result<std::vector<storage::SegmentRef>> Engine::live_segments() {
+  // In this order, a segment that is published meanwhile is found at least once.
+  std::vector<storage::SegmentRef> live = parts_->segments.held_slots();
+  KORVEL_TRY(views, list_namespaces());
+  for (const SharedView& view : views)
+    for (const SealedSegment& segment : view->sealed()) live.push_back(segment.record.segment);
+  return live;
 }
 
 Status Engine::create_namespace(std::string_view name, std::optional<CommitMode> mode,

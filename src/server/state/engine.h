@@ -81,10 +81,14 @@ class Engine {
 
   // The namespace's current view, discovered from the bucket when this node has none yet.
   Result<SharedView> view(std::string_view name);
+  // nullptr in place of a discovery: it waits for no gate, no bucket and no peer.
+  Result<SharedView> known_view(std::string_view name);
   // The views that this node has, ascending by name.
   Result<std::vector<SharedView>> list_namespaces();
   // The namespaces that this node writes: without a bucket all, else those whose lease it holds.
   Result<std::map<std::string, CommitMode>> namespace_names();
+  // The segments of all views, and those that running seals and merges have begun to store.
+  Result<std::vector<storage::SegmentRef>> live_segments();
 
   // Without a mode the node's default holds; an analyzer version of 0 is the default too.
   Status create_namespace(std::string_view name, std::optional<CommitMode> mode,

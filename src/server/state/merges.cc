@@ -113,13 +113,15 @@ Result<NewSegment> Merges::merge_in_memory(const MergePlan& plan, Readers reader
 
 Result<NewSegment> Merges::merge_streaming(const MergePlan& plan, Readers readers,
                                            vector::VectorSet vectors) {
+  SlotHold hold;
+  const auto on_slot = [&](const storage::SegmentRef& slot) { hold = segments_.hold_slot(slot); };
   KORVEL_TRY(merged, storage::merge_stream::merge_segments_streaming(
                          storage_, plan.namespace_name, plan.cluster_key, readers,
-                         options_.merge_stream_chunk_docs));
+                         options_.merge_stream_chunk_docs, on_slot));
   count_merge(merged.doc_count);
   fmt::print(stderr, "materialize: {} bucket {} docs={} streamed (peak {} MiB)\n",
              plan.namespace_name, plan.cluster_key, merged.doc_count, merged.peak_bytes >> 20);
-  return segments_.finish_segment(std::move(merged.record), std::move(vectors));
+  return segments_.finish_segment(std::move(merged.record), std::move(hold), std::move(vectors));
 }
 
 void Merges::count_merge(uint64_t doc_count) {

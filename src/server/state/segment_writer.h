@@ -1,17 +1,19 @@
 // Stores the segments that seals and merges build, proves them and, with a bucket, uploads their
 // bundles. No view lists them yet: what is never published is left to the garbage collectors.
 //
-// Threads: any; it has no state and takes no lock of a namespace.
+// Threads: any; it takes no lock of a namespace.
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <mutex>
 #include <string_view>
+#include <vector>
 
 #include "server/common/engine_options.h"
 #include "server/common/sealed_segment.h"
 #include "server/common/server_error.h"
 #include "server/common/server_metrics.h"
-#include "storage/database/slot_table.h"
 #include "vector/space/vector_record.h"
 
 namespace korvel::index {
@@ -26,9 +28,12 @@ namespace korvel::server {
 
 class Bucket;
 
+// Keeps the local collector away from a slot, from before its first write until a view lists it.
+using SlotHold = std::shared_ptr<const storage::SegmentRef>;
+
 struct NewSegment {
   SealedSegment sealed;
-  storage::SlotPin pin;  // keeps the local collector away until a view lists it
+  SlotHold hold;
 };
 
 // The error of vectors that can't be indexed together.
@@ -45,16 +50,23 @@ class SegmentWriter {
                                          const index::IndexSegment& segment,
                                          vector::VectorSet vectors);
   // For a segment that a streaming merge has stored, all but its vectors.
-  Result<NewSegment> finish_segment(storage::SegmentRecord record, vector::VectorSet vectors);
+  Result<NewSegment> finish_segment(storage::SegmentRecord record, SlotHold hold,
+                                    vector::VectorSet vectors);
+
+  SlotHold hold_slot(const storage::SegmentRef& slot);
+  std::vector<storage::SegmentRef> held_slots() const;
 
  private:
   storage::SegmentVectors with_settings(vector::VectorSet vectors) const;
-  Result<NewSegment> pin_and_upload(storage::Result<storage::SegmentRecord> stored);
+  Result<NewSegment> upload(storage::Result<storage::SegmentRecord> stored, SlotHold hold);
 
   const EngineOptions& options_;
   storage::StorageDb& storage_;
   const Bucket* const bucket_;
   ServerMetrics& metrics_;
+
+  mutable std::mutex holds_mutex_;
+  std::vector<SlotHold::weak_type> holds_;
 };
 
 }  // namespace korvel::server

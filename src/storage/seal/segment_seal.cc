@@ -39,7 +39,8 @@ Result<std::optional<channels::EncodedVectorGeneration>> encode_vectors(
 // Apart from the validation, so that the encoded lanes are freed before it begins.
 Result<SegmentRecord> write_segment(StorageDb& db, std::string_view namespace_name,
                                     uint64_t cluster_key, const index::IndexSegment& segment,
-                                    SegmentChannels wanted) {
+                                    SegmentChannels wanted,
+                                    const std::function<void(const SegmentRef&)>& on_slot) {
   Result<PreparedBase> prepared;
   std::optional<channels::EncodedImpactGeneration> impacts;
   base::ForkJoinPool::shared().join([&] { prepared = prepare(segment); },
@@ -49,6 +50,7 @@ Result<SegmentRecord> write_segment(StorageDb& db, std::string_view namespace_na
                                     });
   KORVEL_TRY(base, std::move(prepared));
   KORVEL_TRY(vectors, encode_vectors(std::move(wanted.vectors), base.descriptor.digest));
+  if (on_slot) on_slot({std::string(namespace_name), cluster_key, base.descriptor.slot()});
   KORVEL_TRY(outcome, materialize_base(db, namespace_name, cluster_key, base,
                                        {.generations = {.impact = impacts ? &*impacts : nullptr,
                                                         .vector = vectors ? &*vectors : nullptr}}));
@@ -76,8 +78,10 @@ Result<SegmentRecord> validated(StorageDb& db, SegmentRecord record) {
 
 Result<SegmentRecord> store_segment(StorageDb& db, std::string_view namespace_name,
                                     uint64_t cluster_key, const index::IndexSegment& segment,
-                                    SegmentChannels channels) {
-  KORVEL_TRY(record, write_segment(db, namespace_name, cluster_key, segment, std::move(channels)));
+                                    SegmentChannels channels,
+                                    const std::function<void(const SegmentRef&)>& on_slot) {
+  KORVEL_TRY(record,
+             write_segment(db, namespace_name, cluster_key, segment, std::move(channels), on_slot));
   return validated(db, std::move(record));
 }
 

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string_view>
 
@@ -31,10 +32,12 @@ struct SegmentChannels {
   SegmentVectors vectors{};
 };
 
-// StorageError::Vector when the vectors can't be indexed, in both functions.
+// StorageError::Vector when the vectors can't be indexed, in both functions. `on_slot` is told
+// where the segment goes before anything is written there.
 Result<SegmentRecord> store_segment(StorageDb& db, std::string_view namespace_name,
                                     uint64_t cluster_key, const index::IndexSegment& segment,
-                                    SegmentChannels channels = {});
+                                    SegmentChannels channels = {},
+                                    const std::function<void(const SegmentRef&)>& on_slot = {});
 
 // For a segment whose base and impacts a streaming merge has stored: adds the vectors, validates
 // the whole and returns the record with their generation.
