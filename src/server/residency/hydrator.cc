@@ -50,7 +50,8 @@ class BudgetedTier final : public ObjStoreStorage {
 }  // namespace
 
 Hydrator::Hydrator(const EngineOptions& options, storage::StorageDb& db, const Bucket& bucket,
-                   SegmentTurns& turns, ServerMetrics& metrics, const base::Clock& clock)
+                   Membership& membership, SegmentTurns& turns, ServerMetrics& metrics,
+                   const base::Clock& clock)
     : options_(options),
       db_(db),
       bucket_(bucket),
@@ -59,6 +60,7 @@ Hydrator::Hydrator(const EngineOptions& options, storage::StorageDb& db, const B
       clock_(clock),
       threads_(hydration_threads(options)),
       budget_(threads_, BUNDLE_BYTES_MAX),
+      peers_(options, db, membership, budget_, metrics, clock),
       failures_(clock) {}
 
 storage::Status Hydrator::check_complete(const SealedSegment& segment) const {
@@ -82,7 +84,7 @@ uint64_t Hydrator::hydrate_segments(const NamespaceSegments& listed, const Scope
   std::ignore =
       base::run_side_by_side("korvel-hydrate", candidates.size(), threads_, [&](size_t i) {
         const bool in_time = !scope.deadline || clock_.monotonic() < *scope.deadline;
-        if (in_time && hydrate_with_retry(listed.name, *candidates[i])) ++installed;
+        if (in_time && hydrate_with_retry(listed.name, *candidates[i], scope.urgency)) ++installed;
         return Status{};  // one that fails holds up no other
       });
   return installed;
@@ -108,11 +110,15 @@ std::vector<const SealedSegment*> Hydrator::find_candidates(const NamespaceSegme
   return candidates;
 }
 
-bool Hydrator::hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment) {
+bool Hydrator::hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment,
+                                  Urgency urgency) {
   const storage::SegmentRef& slot = segment.record.segment;
   const SegmentTurns::Turn turn(turns_, slot);
   if (failures_.is_backing_off(slot) || check_readable(segment)) return false;
-  const storage::Status installed = install_from_bucket(segment);
+  const PeerHydration::Outcome asked = peers_.hydrate_from_peer(namespace_name, segment, urgency);
+  if (asked == PeerHydration::Outcome::Wait) return false;
+  const storage::Status installed =
+      asked == PeerHydration::Outcome::Bucket ? install_from_bucket(segment) : storage::Status();
   if (installed) {
     failures_.clear(slot);
     return true;

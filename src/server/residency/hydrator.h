@@ -1,7 +1,7 @@
-// Turns bundles in the bucket into segments of the local store, several at once, and remembers
-// which have failed.
+// Turns bundles, from peers or the bucket, into segments of the local store, several at once, and
+// remembers which have failed.
 //
-// Threads: any. A hydration takes its segment's turn, then its share of the budget.
+// Threads: any. A hydration takes its segment's turn, then a peer's, then its share of the budget.
 #pragma once
 
 #include <chrono>
@@ -17,6 +17,7 @@
 #include "server/common/server_metrics.h"
 #include "server/residency/bundle_budget.h"
 #include "server/residency/hydration_failures.h"
+#include "server/residency/peer_hydration.h"
 #include "server/residency/placement_view.h"
 #include "server/residency/segment_turns.h"
 
@@ -38,10 +39,12 @@ class Hydrator {
     PlacementView placement{};  // as it stands, everything is placed here
     std::optional<size_t> limit{};
     std::optional<std::chrono::nanoseconds> deadline{};  // monotonic
+    Urgency urgency = Urgency::Background;
   };
 
   Hydrator(const EngineOptions& options, storage::StorageDb& db, const Bucket& bucket,
-           SegmentTurns& turns, ServerMetrics& metrics, const base::Clock& clock);
+           Membership& membership, SegmentTurns& turns, ServerMetrics& metrics,
+           const base::Clock& clock);
 
   // The segment has the mapping that is stored last of all, or needs none.
   storage::Status check_complete(const SealedSegment& segment) const;
@@ -59,7 +62,8 @@ class Hydrator {
   std::vector<const SealedSegment*> find_candidates(const NamespaceSegments& listed,
                                                     const Scope& scope) const;
   // Returns whether it installed the segment.
-  bool hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment);
+  bool hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment,
+                          Urgency urgency);
   storage::Status install_from_bucket(const SealedSegment& segment);
 
   const EngineOptions& options_;
@@ -70,6 +74,7 @@ class Hydrator {
   const base::Clock& clock_;
   const size_t threads_;
   BundleBudget budget_;
+  PeerHydration peers_;
   HydrationFailures failures_;
 };
 

@@ -31,7 +31,7 @@ Residency::Residency(const EngineOptions& options, storage::StorageDb& db, const
       membership_(membership),
       metrics_(metrics),
       clock_(clock),
-      hydrator_(options, db, bucket, turns_, metrics, clock) {}
+      hydrator_(options, db, bucket, membership, turns_, metrics, clock) {}
 
 PlacementView Residency::placement_view() {
   PlacementView view{.self_id = membership_.self().node,
@@ -60,7 +60,7 @@ uint64_t Residency::hydrate_placed(const NamespaceSegments& listed) {
 
 uint64_t Residency::hydrate_for_use(const NamespaceSegments& wanted, std::optional<size_t> limit) {
   for (const SealedSegment& segment : wanted.segments) ledger_.dequeue(segment.record.segment);
-  return counted(hydrator_.hydrate_segments(wanted, {.limit = limit}));
+  return counted(hydrator_.hydrate_segments(wanted, {.limit = limit, .urgency = Urgency::Demand}));
 }
 
 uint64_t Residency::counted(uint64_t installed) {
