@@ -55,7 +55,7 @@ storage::ManifestNamespace manifest_entry(const NamespaceView& view) {
 Result<StatsSums> sums_of_tail(const NamespaceView& view) {
   StatsSums sums;
   KORVEL_TRY(tail, Units::tail_segment_cell(view));
-  if (tail) add_to_sums(sums, tail->stats);
+  if (tail) add_to_sums(sums, tail->reader.stats());
   return sums;
 }
 
