@@ -37,17 +37,6 @@ Status check_statistics_hold(const NamespaceView& view, const OpenUnits& opened)
                                  .local_segments = opened.sealed().size()});
 }
 
-Result<UnitCells> unit_cells(Units& units, const NamespaceView& view, const QueryParams& params) {
-  UnitCells cells;
-  if (!params.vector.empty()) {
-    KORVEL_TRY_ASSIGN(cells.tail_vector, units.tail_vector_cell(view));
-  }
-  if (params.sparse) {
-    KORVEL_TRY_ASSIGN(cells.tail_impact, units.tail_impact_cell(view));
-  }
-  return cells;
-}
-
 Result<Explain::Figures> cache_figures(const RunContext& node) {
   const storage::LaneCacheStats lanes = node.storage.lane_cache().stats();
   KORVEL_TRY(results, node.results.stats());
@@ -68,7 +57,8 @@ Result<QueryOutcome> run_ranked(const RunContext& node, const NamespaceView& vie
   SearchTarget target = target_of(node, view, opened);
   target.started = started;
   target.texts = texts.get();
-  KORVEL_TRY_ASSIGN(target.cells, unit_cells(node.units, view, params));
+  KORVEL_TRY_ASSIGN(target.cells,
+                    node.units.unit_cells(view, !params.vector.empty(), params.sparse));
   KORVEL_TRY(outcome, run_on_units(target, params, detail));
   if (outcome.receipt.explain) {
     KORVEL_TRY_ASSIGN(outcome.receipt.explain->cache_hits, cache_figures(node));

@@ -32,30 +32,6 @@ Result<Location> locate(std::span<const QueryUnit> units, const index::ScoredHit
                   hit.identity.region_id, hit.identity.log_position));
 }
 
-Result<MaterializedHit> materialize(const QueryUnit& unit, uint32_t docno, index::ScoredHit hit,
-                                    bool omit_fields, storage::TextSource* texts,
-                                    PassageRenderer& renderer) {
-  MaterializedHit result{.identity = hit.identity, .score = hit.score};
-  fill_heading_paths(unit, docno, hit.passages);
-  bool lacks_text = !hit.passages.empty();
-  const auto render = [&](std::string_view text) {
-    result.passages =
-        renderer.render(text, unit.reader().analyzer_version(), std::move(hit.passages));
-    lacks_text = false;
-  };
-  KORVEL_TRY_VOID(unit.visit_document(
-      docno, [&](const StoredFields& fields, std::optional<std::string_view> text) {
-        result.doc_id = fields.doc_id();
-        if (!omit_fields) result.fields = fields.copy();
-        if (lacks_text && text) render(*text);
-      }));
-  if (lacks_text) {
-    KORVEL_TRY(text, unit.stored_document(docno, texts));
-    render(*text);
-  }
-  return result;
-}
-
 }  // namespace
 
 PassageRenderer::PassageRenderer(std::span<const std::string> terms)
@@ -110,6 +86,33 @@ void fill_heading_paths(const QueryUnit& unit, uint32_t docno,
   }
 }
 
+Result<MaterializedHit> materialize_hit(std::span<const QueryUnit> units, index::ScoredHit hit,
+                                        bool omit_fields, storage::TextSource* texts,
+                                        PassageRenderer& renderer) {
+  KORVEL_TRY(at, locate(units, hit));
+  const QueryUnit& unit = *at.unit;
+  const uint32_t docno = at.docno;
+  MaterializedHit result{.identity = hit.identity, .score = hit.score};
+  fill_heading_paths(unit, docno, hit.passages);
+  bool lacks_text = !hit.passages.empty();
+  const auto render = [&](std::string_view text) {
+    result.passages =
+        renderer.render(text, unit.reader().analyzer_version(), std::move(hit.passages));
+    lacks_text = false;
+  };
+  KORVEL_TRY_VOID(unit.visit_document(
+      docno, [&](const StoredFields& fields, std::optional<std::string_view> text) {
+        result.doc_id = fields.doc_id();
+        if (!omit_fields) result.fields = fields.copy();
+        if (lacks_text && text) render(*text);
+      }));
+  if (lacks_text) {
+    KORVEL_TRY(text, unit.stored_document(docno, texts));
+    render(*text);
+  }
+  return result;
+}
+
 Result<std::vector<MaterializedHit>> materialize_hits(std::span<const QueryUnit> units,
                                                       std::span<const std::string> terms,
                                                       std::vector<index::ScoredHit> hits,
@@ -119,9 +122,7 @@ Result<std::vector<MaterializedHit>> materialize_hits(std::span<const QueryUnit>
   std::vector<MaterializedHit> results;
   results.reserve(hits.size());
   for (index::ScoredHit& hit : hits) {
-    KORVEL_TRY(at, locate(units, hit));
-    KORVEL_TRY(result,
-               materialize(*at.unit, at.docno, std::move(hit), omit_fields, texts, renderer));
+    KORVEL_TRY(result, materialize_hit(units, std::move(hit), omit_fields, texts, renderer));
     results.push_back(std::move(result));
   }
   return results;

@@ -41,8 +41,13 @@ class PassageRenderer {
 void fill_heading_paths(const QueryUnit& unit, uint32_t docno,
                         std::span<index::ScoredSection> sections);
 
-// All hits in their order, or an error. A hit is looked for first where it says it is, and then in
-// all units. `texts` serves text-elided segments; nullptr on a node without a bucket.
+// The hit is looked for first where it says it is, and then in all units. `texts` serves
+// text-elided segments; nullptr on a node without a bucket.
+Result<MaterializedHit> materialize_hit(std::span<const QueryUnit> units, index::ScoredHit hit,
+                                        bool omit_fields, storage::TextSource* texts,
+                                        PassageRenderer& renderer);
+
+// All hits in their order, or an error.
 Result<std::vector<MaterializedHit>> materialize_hits(std::span<const QueryUnit> units,
                                                       std::span<const std::string> terms,
                                                       std::vector<index::ScoredHit> hits,

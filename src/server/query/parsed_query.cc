@@ -85,4 +85,26 @@ Result<coordinator::UnitQuery> plan_text_query(ParsedQuery parsed, const QueryPa
       .schema = std::move(schema)};
 }
 
+Result<coordinator::UnitQuery> plan_query(ParsedQuery parsed, const QueryParams& params,
+                                          std::shared_ptr<const schema::Schema> schema,
+                                          std::optional<uint32_t> vector_dim,
+                                          uint64_t default_nprobe) {
+  if (parsed.is_empty() && params.vector.empty() && !params.sparse) {
+    return invalid_request("the query analyzed to zero terms");
+  }
+  KORVEL_TRY(plan, plan_text_query(std::move(parsed), params, std::move(schema)));
+  if (!params.vector.empty()) {
+    if (vector_dim && params.vector.size() != *vector_dim) {
+      return invalid_request(
+          fmt::format("query vector dimension {} does not match the namespace's {}",
+                      params.vector.size(), *vector_dim));
+    }
+    plan.vector = params.vector;
+    plan.nprobe = params.nprobe != 0 ? params.nprobe : default_nprobe;
+  }
+  plan.sparse = params.sparse;
+  plan.sparse_terms = params.sparse_terms;
+  return plan;
+}
+
 }  // namespace korvel::server::run

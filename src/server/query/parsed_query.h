@@ -40,4 +40,11 @@ Result<std::vector<schema::TypedRange>> compile_range_filter(std::span<const Ran
 Result<coordinator::UnitQuery> plan_text_query(ParsedQuery parsed, const QueryParams& params,
                                                std::shared_ptr<const schema::Schema> schema);
 
+// With all its legs. Refuses a query that has none, and a vector of another length than
+// `vector_dim`.
+Result<coordinator::UnitQuery> plan_query(ParsedQuery parsed, const QueryParams& params,
+                                          std::shared_ptr<const schema::Schema> schema,
+                                          std::optional<uint32_t> vector_dim,
+                                          uint64_t default_nprobe);
+
 }  // namespace korvel::server::run

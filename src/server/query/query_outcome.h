@@ -76,6 +76,16 @@ struct Receipt {
   CommitMode commit_mode = CommitMode::Memory;
   std::optional<Explain> explain{};
 
+  // What the units that answered have done.
+  void enter_work(const coordinator::MergedHits& merged) {
+    segments_searched = merged.units_searched;
+    segments_skipped_bloom = merged.units_skipped_bloom;
+    candidates_examined = merged.scored;
+    frames_read = merged.frames_read;
+    frames_skipped = merged.frames_skipped;
+    omitted_bound = merged.omitted_bound;
+  }
+
   // Nothing is missing from the answer that a later run might have.
   bool is_complete() const { return segments_dropped == 0 && hits_unmaterialized == 0; }
 };

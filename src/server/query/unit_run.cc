@@ -4,8 +4,6 @@
 #include <map>
 #include <utility>
 
-#include <fmt/format.h>
-
 #include "base/hex.h"
 #include "base/result.h"
 #include "coordinator/dispatch.h"
@@ -47,28 +45,14 @@ struct ResolvedQuery {
 Result<ResolvedQuery> resolve(const SearchTarget& target, const QueryParams& params) {
   const OpenUnits& opened = target.opened;
   KORVEL_TRY(parsed, parse_query(opened.units, target.analyzer_version, params));
-  if (parsed.is_empty() && params.vector.empty() && !params.sparse) {
-    return invalid_request("the query analyzed to zero terms");
-  }
-  KORVEL_TRY(plan, plan_text_query(std::move(parsed), params, target.schema));
+  KORVEL_TRY(plan, plan_query(std::move(parsed), params, target.schema, target.vector_dim,
+                              target.default_nprobe));
   KORVEL_TRY(stats, query::resolve_unit_stats(
                         target.tail_in_statistics ? opened.units : opened.sealed(), plan.terms));
   std::vector<std::string> analyzed_terms = plan.terms;
   if (!plan.query && target.tail_in_statistics) {
     std::erase_if(plan.terms, [&](const std::string& term) { return stats.dfs.at(term) == 0; });
   }
-
-  if (!params.vector.empty()) {
-    if (target.vector_dim && params.vector.size() != *target.vector_dim) {
-      return invalid_request(
-          fmt::format("query vector dimension {} does not match the namespace's {}",
-                      params.vector.size(), *target.vector_dim));
-    }
-    plan.vector = params.vector;
-    plan.nprobe = params.nprobe != 0 ? params.nprobe : target.default_nprobe;
-  }
-  plan.sparse = params.sparse;
-  plan.sparse_terms = params.sparse_terms;
   return ResolvedQuery{std::move(plan), std::move(stats), std::move(analyzed_terms)};
 }
 
@@ -100,12 +84,7 @@ Result<coordinator::MergedHits> dispatch(std::span<const QueryUnit> units,
       },
       options);
   if (!failures.empty()) return internal_failure(failures.front().second.message());
-  receipt.segments_searched = merged.units_searched;
-  receipt.segments_skipped_bloom = merged.units_skipped_bloom;
-  receipt.candidates_examined = merged.scored;
-  receipt.frames_read = merged.frames_read;
-  receipt.frames_skipped = merged.frames_skipped;
-  receipt.omitted_bound = merged.omitted_bound;
+  receipt.enter_work(merged);
   if (options.timed) receipt.explain = explain_units(units, reports);
   return std::move(merged);
 }

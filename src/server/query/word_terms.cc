@@ -1,6 +1,7 @@
 #include "server/query/word_terms.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 #include <utility>
 
@@ -63,18 +64,24 @@ IndexResult<bool> any_unit_holds(std::span<const QueryUnit> units, uint32_t anal
   return false;
 }
 
+std::vector<std::string> terms_of_literals(const WantedWords& words, uint32_t analyzer_version) {
+  std::vector<std::string> terms;
+  for (const dsl::Literal* literal : words.literals) {
+    // It is for lowering to refuse one without tokens.
+    if (auto of_literal = planner::lower::literal_terms(analyzer_version, literal->source)) {
+      std::ranges::move(*of_literal, std::back_inserter(terms));
+    }
+  }
+  return terms;
+}
+
 IndexStatus add_literal_terms(std::span<const QueryUnit> units, const WantedWords& words,
                               TermSet& terms) {
   for (const uint32_t version : analyzer_versions(units)) {
-    for (const dsl::Literal* literal : words.literals) {
-      // It is for lowering to refuse one without tokens.
-      auto of_literal = planner::lower::literal_terms(version, literal->source);
-      if (!of_literal) continue;
-      for (std::string& term : *of_literal) {
-        if (terms.contains(term)) continue;
-        KORVEL_TRY(held, any_unit_holds(units, version, TermProbe(term)));
-        if (held) terms.insert(std::move(term));
-      }
+    for (std::string& term : terms_of_literals(words, version)) {
+      if (terms.contains(term)) continue;
+      KORVEL_TRY(held, any_unit_holds(units, version, TermProbe(term)));
+      if (held) terms.insert(std::move(term));
     }
   }
   return {};
@@ -122,6 +129,17 @@ std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms
   KORVEL_TRY_VOID(add_literal_terms(units, words, terms));
   KORVEL_TRY_VOID(add_pattern_terms(units, words, pattern_terms, terms));
   return std::vector(terms.begin(), terms.end());
+}
+
+std::vector<std::string> with_literal_terms(std::vector<std::string> terms,
+                                            const dsl::QueryNode& query,
+                                            uint32_t analyzer_version) {
+  WantedWords words;
+  collect_word_terms(query, words);
+  std::ranges::move(terms_of_literals(words, analyzer_version), std::back_inserter(terms));
+  std::ranges::sort(terms);
+  terms.erase(std::ranges::unique(terms).begin(), terms.end());
+  return terms;
 }
 
 }  // namespace korvel::server::query

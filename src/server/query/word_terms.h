@@ -27,4 +27,8 @@ enum class PatternTerms : uint8_t {
 std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms(
     std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms);
 
+// `terms` and those of all the query's words, whether a unit has them or not. Ascending, each once.
+std::vector<std::string> with_literal_terms(std::vector<std::string> terms,
+                                            const dsl::QueryNode& query, uint32_t analyzer_version);
+
 }  // namespace korvel::server::query

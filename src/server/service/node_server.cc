@@ -5,9 +5,11 @@
 #include "base/result.h"
 #include "proto/server/rpc_server.h"
 #include "server/service/admin_service.h"
+#include "server/service/bundle_server.h"
 #include "server/service/data_service.h"
 #include "server/service/model_service.h"
 #include "server/service/namespace_service.h"
+#include "server/service/query_exec_service.h"
 #include "server/state/engine.h"
 
 namespace korvel::server {
@@ -26,13 +28,15 @@ bool is_ready(Engine& engine) {
 
 Result<std::unique_ptr<NodeServer>> NodeServer::start(const std::string& address, Engine& engine,
                                                       const ModelHost& models) {
-  auto rpc = proto::RpcServer::start(address, {.data = make_data_service(engine, models),
-                                               .admin = make_admin_service(engine),
-                                               .model = make_model_service(models),
-                                               .namespaces = make_namespace_service(engine)});
+  std::unique_ptr<NodeServer> node(new NodeServer(engine));
+  auto rpc = proto::RpcServer::start(
+      address, {.data = make_data_service(engine, models),
+                .query_exec = make_query_exec_service(engine, *node->bundles_),
+                .admin = make_admin_service(engine),
+                .model = make_model_service(models),
+                .namespaces = make_namespace_service(engine)});
   if (!rpc) return internal_failure("gRPC server: " + rpc.error());
 
-  std::unique_ptr<NodeServer> node(new NodeServer());
   node->rpc_ = std::move(*rpc);
   const auto report_health = [&engine, &rpc = *node->rpc_](const StopFlag&) {
     rpc.set_serving(is_ready(engine));
@@ -42,6 +46,8 @@ Result<std::unique_ptr<NodeServer>> NodeServer::start(const std::string& address
   return node;
 }
 
-NodeServer::~NodeServer() = default;
+NodeServer::NodeServer(Engine& engine) : bundles_(std::make_unique<BundleServer>(engine)) {}
+
+NodeServer::~NodeServer() { bundles_->stop(); }
 
 }  // namespace korvel::server

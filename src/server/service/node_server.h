@@ -17,6 +17,7 @@ class RpcServer;
 
 namespace korvel::server {
 
+class BundleServer;
 class Engine;
 class ModelHost;
 
@@ -28,8 +29,9 @@ class NodeServer {
   ~NodeServer();
 
  private:
-  NodeServer() = default;
+  explicit NodeServer(Engine& engine);
 
+  const std::unique_ptr<BundleServer> bundles_;
   std::unique_ptr<proto::RpcServer> rpc_;
   JobHandle health_;
 };

@@ -13,6 +13,8 @@
 #include "server/bucket/membership.h"
 #include "server/common/engine_call.h"
 #include "server/common/server_metrics.h"
+#include "server/fanout/prepared_query.h"
+#include "server/fanout/query_coordinator.h"
 #include "server/query/result_cache.h"
 #include "server/service/model_host.h"
 #include "server/service/rerank.h"
@@ -66,20 +68,38 @@ Result<std::optional<CachePlace>> cache_place(Engine& engine, const QueryParams&
   return CachePlace{*view, result_cache_key(params, (*view)->number)};
 }
 
-// On `view`, or on the namespace's current one when that is nullptr.
-Result<QueryOutcome> run_checked(Engine& engine, SharedView view, const QueryParams& params) {
+// `cached_for` is the view that the answer will be cached for, if any.
+Result<SharedView> view_to_run_on(Engine& engine, const SharedView& cached_for,
+                                  const QueryParams& params) {
+  if (cached_for != nullptr) return cached_for;
+  return engine.view(params.namespace_name);
+}
+
+Result<QueryOutcome> run_checked(Engine& engine, const SharedView& cached_for,
+                                 const QueryParams& params) {
   KORVEL_TRY_VOID(run::check_top_k(params, engine.options().limits));
-  if (view == nullptr) {
-    KORVEL_TRY_ASSIGN(view, engine.view(params.namespace_name));
-  }
+  KORVEL_TRY(view, view_to_run_on(engine, cached_for, params));
   return run::run_local(run_context(engine), *view, params);
 }
 
+CallResult<QueryOutcome> route(Engine& engine, fanout::QueryCoordinator& coordinator,
+                               const SharedView& cached_for, const QueryParams& params) {
+  if (!fanout::has_live_peers(engine)) {
+    return engine_call([&] { return run_checked(engine, cached_for, params); });
+  }
+  return run_task(ENGINE_TASK, [&]() -> Result<QueryOutcome> {
+    KORVEL_TRY(view, view_to_run_on(engine, cached_for, params));
+    KORVEL_TRY(prepared, fanout::prepare_query(engine, std::move(view), params));
+    return coordinator.run_distributed(std::move(prepared));
+  });
+}
+
 CallResult<QueryOutcome> run_and_rerank(Engine& engine, const ModelHost& models,
-                                        const SharedView& view, QueryParams params) {
+                                        fanout::QueryCoordinator& coordinator,
+                                        const SharedView& cached_for, QueryParams params) {
   const uint64_t wanted_k = effective_k(params.k);
   if (params.rerank_depth != 0) params.k = std::max(wanted_k, params.rerank_depth);
-  KORVEL_TRY(outcome, engine_call([&] { return run_checked(engine, view, params); }));
+  KORVEL_TRY(outcome, route(engine, coordinator, cached_for, params));
   if (params.rerank_depth == 0) return outcome;
   const auto score = [&](std::string_view query, std::span<const std::string_view> documents) {
     return models.rerank(query, documents);
@@ -113,7 +133,8 @@ grpc::Status apply_model_legs(const ModelHost& models, QueryParams& params,
   return applied ? grpc::Status::OK : applied.error();
 }
 
-CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models, QueryParams params) {
+CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models,
+                                   fanout::QueryCoordinator& coordinator, QueryParams params) {
   if (params.rerank_depth != 0 && models.reranker() == nullptr) {
     return std::unexpected(grpc::Status(
         grpc::StatusCode::FAILED_PRECONDITION,
@@ -122,7 +143,7 @@ CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models, Quer
   engine.metrics().queries_total.add();
 
   KORVEL_TRY(place, run_task(ENGINE_TASK, [&] { return cache_place(engine, params); }));
-  if (!place) return run_and_rerank(engine, models, nullptr, std::move(params));
+  if (!place) return run_and_rerank(engine, models, coordinator, nullptr, std::move(params));
 
   ResultCache& cache = engine.result_cache();
   KORVEL_TRY(cached, run_task(ENGINE_TASK, [&] { return cache.lookup(place->key); }));
@@ -132,8 +153,8 @@ CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models, Quer
     outcome.receipt.served_from_cache = true;
     return outcome;
   }
-  KORVEL_TRY(outcome, run_and_rerank(engine, models, place->view, std::move(params)));
-  // A segment may come back without the view changing.
+  KORVEL_TRY(outcome, run_and_rerank(engine, models, coordinator, place->view, std::move(params)));
+  // A segment or a peer may come back without the view changing.
   if (outcome.receipt.is_complete()) {
     KORVEL_TRY_VOID(run_task(ENGINE_TASK, [&] { return cache.insert(place->key, outcome); }));
   }

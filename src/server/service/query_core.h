@@ -19,6 +19,10 @@ namespace korvel::server {
 class Engine;
 class ModelHost;
 
+namespace fanout {
+class QueryCoordinator;
+}
+
 namespace service {
 
 // Refuses on a node without the query role, and names the nodes that have it.
@@ -29,8 +33,10 @@ grpc::Status require_query_role(Engine& engine);
 grpc::Status apply_model_legs(const ModelHost& models, QueryParams& params,
                               std::string_view vector_text);
 
-// From the result cache, or else run under an engine-call permit, reranked and cached.
-CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models, QueryParams params);
+// From the result cache, or else run, reranked and cached. With live peers the run is the
+// coordinator's; without, it is this node's alone, under an engine-call permit.
+CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models,
+                                   fanout::QueryCoordinator& coordinator, QueryParams params);
 
 // For run::run_local, with a view of the caller's choice.
 RunContext run_context(Engine& engine);

@@ -10,6 +10,7 @@
 #include "server/bucket/membership.h"
 #include "server/common/engine_call.h"
 #include "server/common/server_metrics.h"
+#include "server/fanout/query_coordinator.h"
 #include "server/query/result_cache.h"
 #include "server/service/model_host.h"
 #include "server/testing/bucket_fixture.h"
@@ -26,6 +27,12 @@ using ::testing::Key;
 
 const QueryParams PUMP{.namespace_name = "docs", .query = R"([word="pump"])"};
 
+CallResult<QueryOutcome> ask_node(Engine& engine, const ModelHost& models,
+                                  const QueryParams& params) {
+  fanout::QueryCoordinator coordinator(engine);
+  return run_query(engine, models, coordinator, params);
+}
+
 // d1 and d2 are sealed, d3 is in the tail.
 class QueryCoreTest : public ::testing::Test {
  protected:
@@ -41,7 +48,7 @@ class QueryCoreTest : public ::testing::Test {
     must(engine_->write({.namespace_name = "docs", .documents = {std::move(document)}}));
   }
   CallResult<QueryOutcome> ask(const QueryParams& params) {
-    return run_query(*engine_, models_, params);
+    return ask_node(*engine_, models_, params);
   }
   bool is_served_from_cache(const QueryParams& params) {
     return ask(params).value().receipt.served_from_cache;
@@ -304,19 +311,19 @@ TEST_F(QueryCoreOnABucketTest, FetchesWhatItLacksAndRefusesToScoreWithoutIt) {
   std::map<std::string, std::string> objects;
   for (const std::string& key : keys_under("c/i/segments/")) objects[key] = must(store_->get(key));
   for (const auto& [key, bytes] : objects) must(store_->remove(key));
-  EXPECT_EQ(run_query(*reader_, {}, PUMP).error().error_message(),
+  EXPECT_EQ(ask_node(*reader_, {}, PUMP).error().error_message(),
             ServerError(ServerError::StatsUnpinned{"docs", 1, 0}).message());
 
   for (const auto& [key, bytes] : objects) put(key, bytes);
   clock_.advance(std::chrono::hours(1));
-  const QueryOutcome outcome = run_query(*reader_, {}, PUMP).value();
+  const QueryOutcome outcome = ask_node(*reader_, {}, PUMP).value();
   EXPECT_EQ(outcome.hits.at(0).passages.at(0).text, "The red pump leaks");
   EXPECT_EQ(outcome.receipt.commit_mode, CommitMode::S3);
   EXPECT_EQ(reader_->text_elided_segment_count(), 1u);
 
   store_->fail_next("range c/i/segments/");
   EXPECT_THAT(
-      run_query(*reader_, {}, {.namespace_name = "docs", .terms = {"red"}}).error().error_message(),
+      ask_node(*reader_, {}, {.namespace_name = "docs", .terms = {"red"}}).error().error_message(),
       HasSubstr("bucket-side doc text: "));
 }
 

@@ -117,8 +117,8 @@ CallResult<void> QueryHandlers::multi_query(const v1::MultiQueryRequest& request
 
   VariantHits hits;
   for (const v1::QueryVariant& variant : request.variants()) {
-    KORVEL_TRY(outcome,
-               service::run_query(engine_, models_, service::to_query_params(request, variant)));
+    KORVEL_TRY(outcome, service::run_query(engine_, models_, coordinator_,
+                                           service::to_query_params(request, variant)));
     hits.add(std::move(outcome.hits));
   }
   std::move(hits).fuse_into(response, fusion::fusion_mode_of(request.fusion()),
@@ -148,7 +148,7 @@ CallResult<void> QueryHandlers::check_role() {
 CallResult<QueryOutcome> QueryHandlers::run_with_models(const v1::QueryRequest& request) {
   QueryParams params = service::to_query_params(request);
   KORVEL_TRY_VOID(result_of(service::apply_model_legs(models_, params, request.vector_text())));
-  return service::run_query(engine_, models_, std::move(params));
+  return service::run_query(engine_, models_, coordinator_, std::move(params));
 }
 
 CallResult<void> QueryHandlers::stream_hits(const v1::QueryRequest& request, Frames& frames) {

@@ -5,18 +5,19 @@
 
 #include "proto/server/services.h"
 #include "server/common/error_status.h"
+#include "server/fanout/query_coordinator.h"
 
 namespace korvel::server {
 
 class Engine;
 class ModelHost;
-struct QueryOutcome;
 
 class QueryHandlers {
  public:
   using Frames = proto::ResponseStream<v1::QueryStreamResponse>;
 
-  QueryHandlers(Engine& engine, const ModelHost& models) : engine_(engine), models_(models) {}
+  QueryHandlers(Engine& engine, const ModelHost& models)
+      : engine_(engine), models_(models), coordinator_(engine) {}
 
   CallResult<void> query(const v1::QueryRequest& request, v1::QueryResponse& response);
   CallResult<void> query_stream(const v1::QueryStreamRequest& request, Frames& frames);
@@ -36,6 +37,7 @@ class QueryHandlers {
 
   Engine& engine_;
   const ModelHost& models_;
+  fanout::QueryCoordinator coordinator_;
 };
 
 }  // namespace korvel::server

@@ -38,16 +38,14 @@ class FlatVectorIndex;
 
 namespace korvel::server {
 
-// The index of a view's tail with its totals, made once a view. The documents are in identity
-// order, as SegmentBuilder numbers them.
+// The index of a view's tail, made once a view. The documents are in identity order, as
+// SegmentBuilder numbers them.
 struct TailIndex {
-  explicit TailIndex(index::IndexSegment built)
-      : segment(std::move(built)), stats(index::segment_stats(segment)), reader(segment) {}
+  explicit TailIndex(index::IndexSegment built) : segment(std::move(built)), reader(segment) {}
   TailIndex(const TailIndex&) = delete;
   TailIndex& operator=(const TailIndex&) = delete;
 
   const index::IndexSegment segment;
-  const index::IndexSegmentStats stats;
   const index::MemoryUnitReader reader;
 };
 

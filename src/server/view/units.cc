@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -30,7 +31,7 @@ Result<OpenUnits> with_tail(Result<OpenUnits> open, const NamespaceView& view) {
 }  // namespace
 
 Result<OpenUnits> Units::open_units(const NamespaceView& view) {
-  return with_tail(open_sealed(view), view);
+  return with_tail(open_segments(view), view);
 }
 
 Result<OpenUnits> Units::open_hydrated_units(const NamespaceView& view,
@@ -42,20 +43,37 @@ Result<OpenUnits> Units::open_hydrated_segments(const NamespaceView& view,
                                                 std::optional<size_t> limit) {
   {
     // Its readers end here: a damaged copy can't be replaced while it has one.
-    KORVEL_TRY(open, open_sealed(view));
+    KORVEL_TRY(open, open_segments(view));
     if (open.dropped.empty() || residency_ == nullptr) return open;
   }
   residency_->hydrate_for_use({view.name, view.sealed()}, limit);
-  return open_sealed(view);
+  return open_segments(view);
 }
 
-Result<OpenUnits> Units::open_sealed(const NamespaceView& view) {
+Result<OpenUnits> Units::open_segments(const NamespaceView& view) {
+  return open_chosen_segments(view, [](const SealedSegment&) { return true; });
+}
+
+Result<OpenUnits> Units::open_named_units(const NamespaceView& view,
+                                          std::span<const coordinator::UnitDigest> named) {
+  using coordinator::UnitDigest;
+  const std::set<UnitDigest> names(named.begin(), named.end());
+  Result<OpenUnits> open = open_chosen_segments(view, [&](const SealedSegment& segment) {
+    return names.contains(UnitDigest::sealed(segment.record.base_digest));
+  });
+  if (!names.contains(UnitDigest::tail())) return open;
+  return with_tail(std::move(open), view);
+}
+
+Result<OpenUnits> Units::open_chosen_segments(
+    const NamespaceView& view, base::FunctionRef<bool(const SealedSegment&)> is_chosen) {
   const std::vector<storage::SegmentRef> evicted_soon = residency_ != nullptr
                                                             ? residency_->queued_for_eviction()
                                                             : std::vector<storage::SegmentRef>();
   OpenUnits open;
   open.units.reserve(view.sealed().size() + 1);
   for (const SealedSegment& segment : view.sealed()) {
+    if (!is_chosen(segment)) continue;
     const storage::SegmentRef& ref = segment.record.segment;
     if (std::ranges::find(evicted_soon, ref) != evicted_soon.end()) {
       open.dropped.push_back({debug_text(ref), "queued for placement eviction (QX-124)"});
@@ -131,8 +149,20 @@ Result<std::shared_ptr<const vector::FlatVectorIndex>> Units::tail_vector_cell(
   });
 }
 
+Result<UnitCells> Units::unit_cells(const NamespaceView& view, bool vector_leg,
+                                    bool sparse_leg) const {
+  UnitCells cells;
+  if (vector_leg) {
+    KORVEL_TRY_ASSIGN(cells.tail_vector, tail_vector_cell(view));
+  }
+  if (sparse_leg) {
+    KORVEL_TRY_ASSIGN(cells.tail_impact, tail_impact_cell(view));
+  }
+  return cells;
+}
+
 Status Units::check_serveable(const NamespaceView& view) {
-  KORVEL_TRY(open, open_sealed(view));
+  KORVEL_TRY(open, open_segments(view));
   return check_none_dropped(view, open);
 }
 

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <unordered_set>
 
 #include "base/named_mutex.h"
@@ -36,7 +37,12 @@ class Units {
 
   // A segment that can't be read is no error: it is listed as dropped.
   Result<OpenUnits> open_units(const NamespaceView& view);
-  // The same, after fetching the segments that are absent: all of them, or `limit` at most.
+  // The same without the tail.
+  Result<OpenUnits> open_segments(const NamespaceView& view);
+  // Only those of the view's units that are named.
+  Result<OpenUnits> open_named_units(const NamespaceView& view,
+                                     std::span<const coordinator::UnitDigest> named);
+  // As open_units(), after fetching the segments that are absent: all of them, or `limit` at most.
   Result<OpenUnits> open_hydrated_units(const NamespaceView& view,
                                         std::optional<size_t> limit = std::nullopt);
   // The same without the tail, for who reads that as it is and so saves indexing it.
@@ -57,13 +63,16 @@ class Units {
       const NamespaceView& view);
   Result<std::shared_ptr<const vector::FlatVectorIndex>> tail_vector_cell(
       const NamespaceView& view) const;
+  // Those of the two above that a query's legs need.
+  Result<UnitCells> unit_cells(const NamespaceView& view, bool vector_leg, bool sparse_leg) const;
 
   // NamespaceUnserveable if this node can't read every segment. Fetches none, and indexes no tail.
   Status check_serveable(const NamespaceView& view);
   uint64_t text_elided_segment_count(const NamespaceView& view) const;
 
  private:
-  Result<OpenUnits> open_sealed(const NamespaceView& view);
+  Result<OpenUnits> open_chosen_segments(const NamespaceView& view,
+                                         base::FunctionRef<bool(const SealedSegment&)> is_chosen);
   Status report_absent(const NamespaceView& view, const DroppedUnit& unit);
 
   storage::StorageDb& storage_;

@@ -1,0 +1,95 @@
+#include "server/fanout/prepared_query.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/result.h"
+#include "planner/term_expansion.h"
+#include "planner/unit_lowering.h"
+#include "server/bucket/cas_state.h"
+#include "server/bucket/membership.h"
+#include "server/fanout/unit_index.h"
+#include "server/query/parsed_query.h"
+#include "server/query/word_terms.h"
+#include "server/state/engine.h"
+#include "server/view/units.h"
+
+namespace korvel::server::fanout {
+namespace {
+
+using coordinator::UnitDigest;
+
+WriterHint find_writer(CasState& cas, const std::string& name) {
+  if (cas.holds_lease(name)) return {};
+  auto holder = cas.writer_holder(name);
+  if (!holder) return {.lookup_failed = true};
+  if (*holder == cas.options().holder || *holder == "") return {};
+  return {.address = *std::move(holder)};
+}
+
+Status check_lowers(const index::UnitReader& unit, const dsl::QueryNode& query) {
+  const auto lowered = planner::lower_unit_query(unit, query);
+  if (!lowered) return std::unexpected(ServerError::QueryPlan{lowered.error().message()});
+  return {};
+}
+
+// What an empty unit refuses, all would. A pattern may also be too wide for a unit here: then its
+// terms have not all been collected, and no other unit could be scored.
+Status check_text(const run::ParsedQuery& parsed, const NamespaceView& view,
+                  const OpenUnits& local) {
+  const TailIndex empty(
+      index::SegmentBuilder::build(std::vector<index::IndexDocument>(), view.analyzer_version));
+  KORVEL_TRY_VOID(check_lowers(empty.reader, *parsed.query));
+  if (parsed.terms.size() <= planner::EXPANSION_MAX) return {};
+  for (const QueryUnit& unit : local.units)
+    KORVEL_TRY_VOID(check_lowers(unit.reader(), *parsed.query));
+  return {};
+}
+
+Result<coordinator::UnitQuery> plan_for_all_nodes(const NamespaceView& view, const OpenUnits& local,
+                                                  const QueryParams& params,
+                                                  uint64_t default_nprobe) {
+  KORVEL_TRY(parsed, run::parse_query(local.units, view.analyzer_version, params));
+  if (parsed.query) {
+    if (!params.sparse) KORVEL_TRY_VOID(check_text(parsed, view, local));
+    // A word counts even if only other nodes have it.
+    parsed.terms =
+        query::with_literal_terms(std::move(parsed.terms), *parsed.query, view.analyzer_version);
+  }
+  return run::plan_query(std::move(parsed), params, view.schema, view.vector_dim, default_nprobe);
+}
+
+}  // namespace
+
+bool has_live_peers(Engine& engine) {
+  return engine.membership() != nullptr &&
+         std::ranges::any_of(engine.membership()->live_nodes(),
+                             [&](const NodeRecord& live) { return live.node != engine.node_id(); });
+}
+
+Result<PreparedQuery> prepare_query(Engine& engine, SharedView view, const QueryParams& params) {
+  WriterHint writer = find_writer(*engine.cas(), view->name);
+  KORVEL_TRY(local, writer.address ? engine.units().open_segments(*view)
+                                   : engine.units().open_units(*view));
+  KORVEL_TRY(plan, plan_for_all_nodes(*view, local, params, engine.options().ivf_nprobe));
+  KORVEL_TRY(parts, query::collect_unit_stats(local.sealed(), plan.terms));
+
+  const UnitIndex held(local);
+  std::vector<base::ContentDigest> sealed;
+  std::vector<base::ContentDigest> missing;
+  for (const SealedSegment& segment : view->sealed()) {
+    sealed.push_back(segment.record.base_digest);
+    if (held.find(UnitDigest::sealed(sealed.back())) == nullptr) missing.push_back(sealed.back());
+  }
+  return PreparedQuery{.params = params,
+                       .view = std::move(view),
+                       .local_units = std::move(local),
+                       .plan = std::move(plan),
+                       .local_parts = std::move(parts),
+                       .sealed_segments = std::move(sealed),
+                       .missing_segments = std::move(missing),
+                       .members = {engine.membership()->live_nodes(), engine.node_id()},
+                       .writer_hint = std::move(writer)};
+}
+
+}  // namespace korvel::server::fanout

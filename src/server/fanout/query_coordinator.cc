@@ -1,0 +1,101 @@
+#include "server/fanout/query_coordinator.h"
+
+#include <chrono>
+#include <map>
+#include <utility>
+
+#include "base/log_span.h"
+#include "base/result.h"
+#include "server/common/server_metrics.h"
+#include "server/fanout/execution_rounds.h"
+#include "server/fanout/peers.h"
+#include "server/fanout/stats_pinning.h"
+#include "server/fanout/winner_documents.h"
+#include "server/query/rank_fusion.h"
+#include "server/state/engine.h"
+#include "server/view/units.h"
+
+namespace korvel::server::fanout {
+namespace {
+
+using index::ScoredHit;
+
+class PhaseTimes {
+ public:
+  void end(const char* phase) {
+    const auto began = std::exchange(began_, std::chrono::steady_clock::now());
+    times_us_.emplace_back(phase, (began_ - began) / std::chrono::microseconds(1));
+  }
+  Explain explain() && { return {.phase_us = std::move(times_us_)}; }
+
+ private:
+  std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
+  Explain::Figures times_us_;
+};
+
+// Only what the text leg found has passages.
+std::vector<ScoredHit> winners_of(const PreparedQuery& query,
+                                  const coordinator::MergedHits& merged) {
+  if (!query.plan.has_channel_leg()) return merged.hits;
+  std::map<index::DocVersionId, ScoredHit> found;
+  for (const ScoredHit& hit : merged.hits) found.try_emplace(hit.identity, hit);
+  for (const auto* leg : {&merged.vector_hits, &merged.sparse_hits}) {
+    for (const auto& hit : *leg)
+      found.try_emplace(hit.id, ScoredHit{.passages = {}, .identity = hit.id, .unit = hit.unit});
+  }
+  std::vector<ScoredHit> winners;
+  const fusion::FusionMode mode = fusion::fusion_mode_of(query.params.fusion);
+  for (const auto& [id, score] : fusion::fuse_legs(query.plan, merged, mode)) {
+    winners.emplace_back(found.at(id)).score = score;
+  }
+  return winners;
+}
+
+Receipt receipt_of(const PreparedQuery& query, const Gathered& gathered) {
+  Receipt receipt{.segments_total = static_cast<uint32_t>(query.sealed_segments.size() + 1),
+                  .commit_mode = query.view->commit_mode};
+  receipt.enter_work(gathered.merged());
+  // Its hits are true ones, but nobody knows what the writer has beyond them.
+  if (query.writer_hint.lookup_failed && gathered.has_tail()) --receipt.segments_searched;
+  receipt.segments_dropped =
+      receipt.segments_total - receipt.segments_searched - receipt.segments_skipped_bloom;
+  return receipt;
+}
+
+}  // namespace
+
+QueryCoordinator::QueryCoordinator(Engine& engine)
+    : QueryCoordinator(engine, make_network_peers()) {}
+
+QueryCoordinator::QueryCoordinator(Engine& engine, std::shared_ptr<Peers> peers)
+    : engine_(engine), peers_(std::move(peers)), hydrations_(engine.residency()) {}
+
+Result<QueryOutcome> QueryCoordinator::run_distributed(PreparedQuery query) {
+  const base::LogSpan span(base::LogLevel::Info, "server", "fanout",
+                           {{"namespace", query.view->name},
+                            {"sealed", query.sealed_segments.size()},
+                            {"nodes", query.members.size()},
+                            {"k", query.plan.k}});
+  PhaseTimes phases;
+  KORVEL_TRY(stats, pin_statistics(query, *peers_, segment_stats_, hydrations_));
+  phases.end("stats");
+
+  KORVEL_TRY(gathered, run_rounds(engine_, query, stats, *peers_, hydrations_));
+  phases.end("exec");
+
+  std::vector<ScoredHit> winners = winners_of(query, gathered.merged());
+  QueryOutcome outcome{.analyzed_terms = query.plan.terms, .receipt = receipt_of(query, gathered)};
+  phases.end("merge");
+
+  fetch_winner_documents(query, winners, *peers_, gathered);
+  const auto texts = engine_.units().bucket_text_source(*query.view);
+  outcome.hits = materialize_winners(query, std::move(winners), gathered.documents(), texts.get(),
+                                     outcome.receipt);
+  engine_.metrics().hits_unmaterialized_total.add(outcome.receipt.hits_unmaterialized);
+  phases.end("materialize");
+
+  if (query.params.explain) outcome.receipt.explain = std::move(phases).explain();
+  return outcome;
+}
+
+}  // namespace korvel::server::fanout
