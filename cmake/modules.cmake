@@ -1,3 +1,6 @@
+# All that the thread sanitizer runs, and so all that is built for it.
+add_custom_target(concurrent_tests)
+
 # korvel_module(NAME [DEPENDS module...] [LINKS target...] [ROOMS folder...] [SHARDS n] [CONCURRENT])
 #
 # One static library from the sources in src/NAME, and one test binary from its *_test.cc. A module
@@ -75,6 +78,9 @@ function(korvel_test target sources shards concurrent)
     target_link_libraries(${target} PRIVATE GTest::gmock)
   else()
     target_link_libraries(${target} PRIVATE GTest::gmock_main)
+  endif()
+  if(concurrent)
+    add_dependencies(concurrent_tests ${target})
   endif()
   if(NOT shards)
     set(shards 1)
