@@ -24,7 +24,6 @@ template <typename T>
 using Transferred = std::expected<T, std::string>;
 
 constexpr size_t MESSAGE_BYTES_MAX = 8 << 20;
-constexpr std::chrono::seconds STREAM_END_PATIENCE{1};
 
 proto::RpcCall::Deadline in(std::chrono::milliseconds wait) {
   return std::chrono::steady_clock::now() + wait;
@@ -85,7 +84,7 @@ class BundleFetcher::Link {
     FetchBundleStream stream = client_->fetch_bundle(to_wire(request));
     KORVEL_TRY(outcome, receive(stream, url, limits));
     // Until the stream has ended, it counts as one of those that the peer serves.
-    std::ignore = stream.wait_until(in(STREAM_END_PATIENCE));
+    std::ignore = stream.wait_until(in(limits.patience));
     return outcome;
   }
 
