@@ -1,5 +1,5 @@
 // The whole engine: 2 million entries with 16-byte keys and 100-byte values, written, read and
-// scanned in one database, and synced commits of small writes in another. Then what a node asks of
+// scanned in one database, and synced commits of small writes in others. Then what a node asks of
 // it: compressed tables read by eight threads, and a level 0 of many small ingested tables.
 //
 // The directories lie under TMPDIR; put that on the disk that is to be measured.
@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>
@@ -181,6 +182,40 @@ void commit_synced(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations());
 }
 BENCHMARK(commit_synced)->Threads(1)->Threads(8)->UseRealTime();
+
+// One write to each of three families: three syncs with separate logs, one with the unified log.
+void commit_synced_three_families(benchmark::State& state) {
+  static std::unique_ptr<Database> database;
+  static std::vector<ColumnFamilyRef> families;
+  if (state.thread_index() == 0) {
+    ColumnFamilyConfig config;
+    peladb::Options options("");
+    config.sync_mode = options.unified_sync_mode = peladb::SyncMode::Full;
+    options.unified_memtable = state.range(0) != 0;
+    database = std::make_unique<Database>(config, std::move(options));
+    families = check(database->db->create_column_families({{"second", config}, {"third", config}}));
+    families.push_back(database->family);
+  }
+  uint64_t number = static_cast<uint64_t>(state.thread_index()) << 32;
+  for (auto _ : state) {
+    const Key key = key_of(number++);
+    peladb::Txn txn = database->db->begin_txn(peladb::IsolationLevel::ReadCommitted);
+    for (const ColumnFamilyRef& family : families) check(txn.put(family, view(key), VALUE));
+    check(txn.commit());
+  }
+  if (state.thread_index() == 0) {
+    families.clear();
+    database.reset();
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(commit_synced_three_families)
+    ->ArgName("unified")
+    ->Arg(0)
+    ->Arg(1)
+    ->Threads(1)
+    ->Threads(8)
+    ->UseRealTime();
 
 // A segment's keys lie together, at a place that a hash decides.
 Key segment_key(uint64_t segment, uint64_t entry) {

@@ -62,7 +62,7 @@ class CompactionTest : public testing::Test {
 
   // The newest table of level 0.
   TableRef flush() {
-    family_->rotate_memtable(true);
+    family_->rotate_memtable();
     db_->shared->flush_queue.wait_for_pushed();
     return family_->own_tables(0).front();
   }

@@ -18,6 +18,7 @@
 #include "peladb/ingestion.h"
 #include "peladb/testing/test_environment.h"
 #include "peladb/testing/test_lanes.h"
+#include "peladb/testing/test_layouts.h"
 
 namespace peladb {
 namespace {
@@ -33,7 +34,7 @@ class Lane {
  public:
   Lane(size_t number, uint64_t seed) : number_(number), random_(seed * LANES + number) {}
 
-  void open(std::shared_ptr<Db> db) {
+  void open(std::shared_ptr<Db> db, WalLayout layout) {
     db_ = std::move(db);
     families_.clear();
     for (size_t i = 0; i < FAMILIES; ++i) families_.push_back(db_->cf_handle(fmt::format("{}", i)));
@@ -41,8 +42,8 @@ class Lane {
       for (const ColumnFamilyRef& family : families_) expect(read(family), content_);
       return;
     }
-    // The commit that met the end of the database has happened in a family or not; an ingestion has
-    // happened in all or in none.
+    // The commit that met the end of the database has happened in a family or not; an ingestion,
+    // and anything with the unified log, has happened in all or in none.
     Content after = content_;
     test_lanes::apply(number_, commit_, after);
     size_t happened = 0;
@@ -52,7 +53,8 @@ class Lane {
       expect(found, after);
       ++happened;
     }
-    EXPECT_TRUE(!is_ingestion() || happened % FAMILIES == 0) << "half an ingestion";
+    const bool is_atomic = is_ingestion() || layout == WalLayout::Unified;
+    EXPECT_TRUE(!is_atomic || happened % FAMILIES == 0) << "half of commit " << commit_;
     // From here on both hold the same again.
     uncertain_ = false;
     --commit_;
@@ -177,7 +179,11 @@ class Lane {
   std::vector<Snapshot> snapshots_;
 };
 
-TEST(Concurrency, EveryThreadReadsWhatItWroteUntilTheDatabaseCloses) {
+class Concurrency : public testing::TestWithParam<WalLayout> {};
+
+INSTANTIATE_TEST_SUITE_P(Layouts, Concurrency, test_layouts::both(), test_layouts::name);
+
+TEST_P(Concurrency, EveryThreadReadsWhatItWroteUntilTheDatabaseCloses) {
   const uint64_t seed = test_seed();
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
   std::mt19937_64 random(seed);
@@ -186,7 +192,8 @@ TEST(Concurrency, EveryThreadReadsWhatItWroteUntilTheDatabaseCloses) {
   for (size_t i = 0; i < LANES; ++i) lanes.push_back(std::make_unique<Lane>(i, seed));
   for (uint64_t round = 0; round < 4 * test_scale() && !HasFailure(); ++round) {
     SCOPED_TRACE(fmt::format("round {}", round));
-    Options options(directory.path());
+    Options options =
+        test_layouts::options(directory.path(), GetParam(), static_cast<SyncMode>(random() % 3));
     options.flush_threads = 1 + random() % 3;
     options.max_open_readers = 1 + random() % 20;
     auto opened = Db::open(std::move(options));
@@ -201,7 +208,7 @@ TEST(Concurrency, EveryThreadReadsWhatItWroteUntilTheDatabaseCloses) {
     std::vector<std::jthread> threads;
     for (const auto& lane : lanes) {
       threads.emplace_back([&lane, db] {
-        lane->open(db);
+        lane->open(db, GetParam());
         lane->forget();
         lane->run();
       });

@@ -1,8 +1,11 @@
 // Kills a writing process again and again over one directory, and lets its system calls fail one
 // after the other, and compares what the next process finds with what was acknowledged.
-// Each lane is a partition, which its writer publishes now and then or which moves by a rule.
+// Each lane is a partition, which its writer publishes now and then or which moves by a rule. With
+// the unified log each lane lies in both families.
 
+#include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <random>
 #include <string>
 #include <thread>
@@ -21,6 +24,7 @@
 #include "peladb/testing/disk_calls.h"
 #include "peladb/testing/test_environment.h"
 #include "peladb/testing/test_lanes.h"
+#include "peladb/testing/test_layouts.h"
 
 #ifdef __SANITIZE_THREAD__
 // Writers that end without closing the database leave its threads behind, as they should.
@@ -58,6 +62,23 @@ struct Plan {
   int64_t first_failure = INT64_MAX;
   int64_t end_of_failures = INT64_MAX;
   bool closes = false;  // the database before the process ends
+  bool migrates = false;
+  int64_t last_disk_step = INT64_MAX;  // the process is killed as it makes this one
+};
+
+// Kills its own process at the n-th creation of a file or sync.
+class Killer : public disk_calls::Observer {
+ public:
+  explicit Killer(int64_t steps_before) : steps_left_(steps_before) {}
+  void created(int) override { step(); }
+  void synced(int) override { step(); }
+
+ private:
+  void step() {
+    if (steps_left_-- == 0) raise(SIGKILL);
+  }
+
+  int64_t steps_left_;
 };
 
 PartitionRange partition_of(size_t lane) {
@@ -76,11 +97,14 @@ ColumnFamilyConfig partitioned_config(SyncMode sync_mode) {
 // The process that is killed. It never returns to the test that forked it.
 class Writer {
  public:
-  Writer(const std::string& directory, const std::vector<Lane>& lanes, int pipe, const Plan& plan)
-      : directory_(directory), lanes_(lanes), pipe_(pipe), plan_(plan) {}
+  Writer(const std::string& directory, WalLayout layout, const std::vector<Lane>& lanes, int pipe,
+         const Plan& plan)
+      : directory_(directory), layout_(layout), lanes_(lanes), pipe_(pipe), plan_(plan) {}
 
   [[noreturn]] void run() {
     disk_calls::fail(plan_.first_failure, plan_.end_of_failures);
+    Killer killer(plan_.last_disk_step);
+    if (plan_.last_disk_step != INT64_MAX) disk_calls::observe(&killer);
     open();
     check();
     std::vector<std::thread> threads;
@@ -95,7 +119,9 @@ class Writer {
 
  private:
   void open() {
-    Options options(directory_ + "/db");
+    const SyncMode sync_mode = lanes_[0].next % 2 == 0 ? SyncMode::Full : SyncMode::None;
+    Options options = test_layouts::options(directory_ + "/db", layout_, sync_mode);
+    if (plan_.migrates) options.unified_memtable = options.migrate_to_unified = true;
     options.tiers = {{.name = "cold", .prefix = directory_ + "/cold", .backend = LocalTier()},
                      {.name = "shared",
                       .prefix = directory_ + "/shared",
@@ -115,11 +141,14 @@ class Writer {
     }
   }
 
-  ColumnFamilyRef family(size_t lane) { return db_->cf_handle(lane % 2 == 0 ? "full" : "none"); }
+  std::vector<ColumnFamilyRef> families(size_t lane) {
+    if (layout_ == WalLayout::Unified) return {db_->cf_handle("full"), db_->cf_handle("none")};
+    return {db_->cf_handle(lane % 2 == 0 ? "full" : "none")};
+  }
 
   void check() {
     for (uint32_t lane = 0; lane < LANES; ++lane) {
-      const auto read = test_lanes::read_lane(*db_, family(lane), lane);
+      const auto read = test_lanes::read_lane(*db_, families(lane), lane);
       if (!read) give_up("scan", read.error());
       const Content& found = *read;
 
@@ -138,12 +167,12 @@ class Writer {
   }
 
   void write(size_t lane) {
-    const ColumnFamilyRef target = family(lane);
+    const std::vector<ColumnFamilyRef> targets = families(lane);
     const auto number = static_cast<uint32_t>(lane);
     bool failed = false;
     for (uint64_t i = 0; i < plan_.commits_per_lane; ++i) {
       const uint64_t commit = lanes_[lane].next + 1 + i;
-      const Status committed = test_lanes::commit(*db_, target, lane, commit);
+      const Status committed = test_lanes::commit(*db_, targets, lane, commit);
       if (committed) {
         tell({Message::Committed, number, commit});
         failed = false;
@@ -158,8 +187,10 @@ class Writer {
   }
 
   void publish(size_t lane) {
-    const auto published = db_->publish_partition(family(lane), partition_of(lane), "shared");
-    if (!published && !published.error().is_not_found()) give_up("publish", published.error());
+    for (const ColumnFamilyRef& family : families(lane)) {
+      const auto published = db_->publish_partition(family, partition_of(lane), "shared");
+      if (!published && !published.error().is_not_found()) give_up("publish", published.error());
+    }
   }
 
   void tell(const Message& message) { syscall(SYS_write, pipe_, &message, sizeof(message)); }
@@ -176,14 +207,17 @@ class Writer {
   }
 
   const std::string directory_;
+  const WalLayout layout_;
   const std::vector<Lane>& lanes_;
   const int pipe_;
   const Plan plan_;
   std::shared_ptr<Db> db_;
 };
 
-class Crash : public testing::Test {
+class CrashTest : public testing::Test {
  protected:
+  explicit CrashTest(WalLayout layout) : layout_(layout) {}
+
   // Runs a writer until it ends, or until it has sent that many messages and a little time has
   // passed. Returns how it ended, as waitpid() tells.
   int run_writer(const Plan& plan, uint64_t messages = UINT64_MAX, uint64_t then_us = 0) {
@@ -193,7 +227,7 @@ class Crash : public testing::Test {
     const pid_t child = fork();
     if (child == 0) {
       close(ends[0]);
-      Writer(directory_.path(), lanes_, ends[1], plan).run();
+      Writer(directory_.path(), layout_, lanes_, ends[1], plan).run();
     }
     close(ends[1]);
     if (messages == 0) kill_after(child, then_us);
@@ -231,12 +265,20 @@ class Crash : public testing::Test {
     }
   }
 
+  const WalLayout layout_;
   TempDir directory_;
   std::vector<Lane> lanes_{LANES};
   uint64_t commits_ = 0;
 };
 
-TEST_F(Crash, AKilledProcessLosesNothingThatItAcknowledged) {
+class Crash : public CrashTest, public testing::WithParamInterface<WalLayout> {
+ protected:
+  Crash() : CrashTest(GetParam()) {}
+};
+
+INSTANTIATE_TEST_SUITE_P(Layouts, Crash, test_layouts::both(), test_layouts::name);
+
+TEST_P(Crash, AKilledProcessLosesNothingThatItAcknowledged) {
   const uint64_t seed = test_seed();
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
   std::mt19937_64 random(seed);
@@ -253,7 +295,7 @@ TEST_F(Crash, AKilledProcessLosesNothingThatItAcknowledged) {
 
 // One call fails, or all from that one on. Every other process closes the database before it ends.
 // A short run tries every third call, beginning somewhere else each time.
-TEST_F(Crash, AFailedCallLosesNothingThatWasAcknowledged) {
+TEST_P(Crash, AFailedCallLosesNothingThatWasAcknowledged) {
   const uint64_t seed = test_seed();
   const int64_t step = test_scale() > 1 ? 1 : 3;
   for (const bool once : {true, false}) {
@@ -273,6 +315,56 @@ TEST_F(Crash, AFailedCallLosesNothingThatWasAcknowledged) {
     }
   }
   ASSERT_EQ(run_writer({.commits_per_lane = 0}), 0);
+}
+
+// Every attempt starts from the same database, with separate logs that hold commits.
+class MigrationCrash : public CrashTest {
+ protected:
+  MigrationCrash() : CrashTest(WalLayout::PerColumnFamily) {
+    EXPECT_EQ(run_writer({.commits_per_lane = 30}), 0);
+    std::filesystem::copy(directory_.path(), start_.path(),
+                          std::filesystem::copy_options::recursive);
+    start_lanes_ = lanes_;
+  }
+
+  // Returns how the attempt ended, after a second one has found everything.
+  int migrate_twice(Plan first) {
+    std::filesystem::remove_all(directory_.path());
+    std::filesystem::copy(start_.path(), directory_.path(),
+                          std::filesystem::copy_options::recursive);
+    lanes_ = start_lanes_;
+    first.commits_per_lane = 0;
+    first.migrates = true;
+    const int status = run_writer(first);
+    EXPECT_EQ(run_writer({.commits_per_lane = 0, .migrates = true}), 0);
+    return status;
+  }
+
+ private:
+  TempDir start_;
+  std::vector<Lane> start_lanes_;
+};
+
+TEST_F(MigrationCrash, AKillAtAnyStepLosesNothing) {
+  for (int64_t step = 0; !HasFailure(); ++step) {
+    SCOPED_TRACE(fmt::format("step {}", step));
+    const int status = migrate_twice({.last_disk_step = step});
+    if (WIFSIGNALED(status)) continue;
+    EXPECT_EQ(status, 0);
+    EXPECT_GT(step, 20);
+    break;
+  }
+}
+
+// A short run tries every seventh call, beginning somewhere else each time.
+TEST_F(MigrationCrash, AFailedCallLosesNothing) {
+  const int64_t step = test_scale() > 1 ? 1 : 7;
+  for (int64_t call = static_cast<int64_t>(test_seed() % 7) % step; !HasFailure(); call += step) {
+    SCOPED_TRACE(fmt::format("call {}", call));
+    const int status = migrate_twice({.first_failure = call, .end_of_failures = call + 1});
+    if (WIFEXITED(status) && WEXITSTATUS(status) == Writer::ALL_CALLS_TRIED) break;
+    EXPECT_EQ(status, 0);
+  }
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/result.h"
-#include "peladb/common/fail_stop_latch.h"
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"
 #include "peladb/part.h"
@@ -20,7 +19,8 @@ Status write_one(DbCore& db, ColumnFamily& family, WriteRecord record) {
   KORVEL_TRY_VOID(family.wait_for_room());
   ReservedSequences sequences(db.sequences, 1);
   record.sequence = sequences.first();
-  KORVEL_TRY_VOID(family.write_batch({&record, 1}));
+  const FamilyWrites writes{&family, {&record, 1}};
+  KORVEL_TRY_VOID(db.write({&writes, 1}));
   sequences.publish();
   db.open_number.record_commit(record.sequence);
   return {};
@@ -84,9 +84,7 @@ Status Db::remove(const ColumnFamilyRef& family, std::string_view key) {
 }
 
 Status Db::flush_column_family(const ColumnFamilyRef& family) {
-  KORVEL_TRY_VOID(family->rotate_memtable(true));
-  core_->shared->flush_queue.wait_for_pushed();
-  return core_->shared->latch->check();  // where a failed flush or MANIFEST shows
+  return core_->flush_family(*family);
 }
 
 TableStats Db::table_stats() const {

@@ -11,6 +11,7 @@
 #include "peladb/common/comparator.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/family/column_family.h"
+#include "peladb/family/unified_wal.h"
 #include "peladb/manifest.h"
 
 namespace peladb {
@@ -26,7 +27,11 @@ constexpr uint64_t RECORD_OVERHEAD_BYTES =
 }  // namespace
 
 DbCore::DbCore(Options given, std::shared_ptr<DbShared> services, korvel::base::File lock_file)
-    : options(std::move(given)), shared(std::move(services)), lock_file_(std::move(lock_file)) {}
+    : options(std::move(given)),
+      shared(std::move(services)),
+      unified_(options.unified_memtable ? std::make_unique<UnifiedWal>(shared, options) : nullptr),
+      recorded_layout_(requested_layout(options)),
+      lock_file_(std::move(lock_file)) {}
 
 DbCore::~DbCore() { KORVEL_ASSERT(workers_.empty(), "a database is closed before it goes"); }
 
@@ -65,11 +70,11 @@ Result<std::vector<ColumnFamilyRef>> DbCore::create_families(
       auto& [name, config] = requested[i];
       KORVEL_TRY(family,
                  ColumnFamily::create(shared, name, fmt::format("{}/cf-{}", options.path, name),
-                                      std::move(config), comparators[i]));
+                                      std::move(config), comparators[i], unified_log()));
       created.push_back(std::move(family));
     }
     for (const ColumnFamilyRef& family : created) {
-      families_.emplace(family->name(), family);
+      add_family(family);
       unlisted_families_.insert(family->name());
     }
   }
@@ -77,6 +82,15 @@ Result<std::vector<ColumnFamilyRef>> DbCore::create_families(
   std::unique_lock lock(families_mutex_);
   for (const ColumnFamilyRef& family : created) unlisted_families_.erase(family->name());
   return created;
+}
+
+std::shared_ptr<RotatingLog> DbCore::unified_log() const {
+  return unified_ == nullptr ? nullptr : unified_->log();
+}
+
+void DbCore::add_family(const ColumnFamilyRef& family) {
+  families_.insert_or_assign(family->name(), family);
+  if (unified_ != nullptr) unified_->add_family(family);
 }
 
 ColumnFamilyRef DbCore::find_family(std::string_view name) const {
@@ -92,6 +106,18 @@ std::vector<ColumnFamilyRef> DbCore::all_families() const {
   families.reserve(families_.size());
   for (const auto& [name, family] : families_) families.push_back(family);
   return families;
+}
+
+Status DbCore::write(std::span<const FamilyWrites> commit) {
+  if (unified_ != nullptr) return unified_->write_batch(commit);
+  for (const auto& [family, records] : commit) KORVEL_TRY_VOID(family->write_batch(records));
+  return {};
+}
+
+Status DbCore::flush_family(ColumnFamily& family) {
+  KORVEL_TRY_VOID(family.rotate_memtable());
+  shared->flush_queue.wait_for_pushed();
+  return shared->latch->check();  // where a failed flush or MANIFEST shows
 }
 
 Status DbCore::persist_manifest() {
@@ -124,6 +150,7 @@ Status DbCore::persist_manifest() {
 Status DbCore::write_manifest() noexcept {
   DbManifest manifest;
   manifest.instance_nonce = shared->instance_nonce;
+  manifest.wal_layout = recorded_layout_.load();  // before the lists: a migration flushes first
   {
     const std::lock_guard no_installs(install_mutex_);
     for (const ColumnFamilyRef& family : all_families()) {
@@ -139,6 +166,10 @@ Status DbCore::write_manifest() noexcept {
     shared->latch->poison(fmt::format("manifest persist failed: {}", written.error().to_string()));
   }
   return written;
+}
+
+WalLayout requested_layout(const Options& options) {
+  return options.unified_memtable ? WalLayout::Unified : WalLayout::PerColumnFamily;
 }
 
 Status check_commit_size(uint64_t bytes, uint64_t writes) {

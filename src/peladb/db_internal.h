@@ -2,8 +2,8 @@
 // workers. Transactions, ingestions and the compaction worker work on it directly.
 //
 // Threads: any, for every function without a remark. Locks are taken in the order commit_lock,
-// manifest, install, families; the registry's and the queues' own locks are taken last and hold for
-// a few instructions.
+// manifest, install, families, a log's; the registry's and the queues' own locks are taken last and
+// hold for a few instructions.
 #pragma once
 
 #include <algorithm>
@@ -16,6 +16,7 @@
 #include <optional>
 #include <set>
 #include <shared_mutex>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -27,6 +28,7 @@
 #include "peladb/common/duration.h"
 #include "peladb/common/options.h"
 #include "peladb/family/db_shared.h"
+#include "peladb/family/family_writes.h"
 #include "peladb/sequences.h"
 #include "peladb/snapshot_registry.h"
 #include "peladb/thread_commits.h"
@@ -34,6 +36,8 @@
 namespace peladb {
 
 class ColumnFamily;
+class RotatingLog;
+class UnifiedWal;
 struct DbManifest;
 using ColumnFamilyRef = std::shared_ptr<ColumnFamily>;
 
@@ -54,6 +58,13 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
       std::vector<std::pair<std::string, ColumnFamilyConfig>> requested);
   ColumnFamilyRef find_family(std::string_view name) const;
   std::vector<ColumnFamilyRef> all_families() const;
+
+  // Logs a commit and puts it into the memtables. The unified log takes it whole or not at all;
+  // otherwise the families before one that fails keep their writes.
+  Status write(std::span<const FamilyWrites> commit);
+
+  // As Db::flush_column_family().
+  Status flush_family(ColumnFamily& family);
 
   // Writes what the database consists of now. Callers that come while a write runs share the next
   // one. After a failure the latch is tripped and every later call fails: what the disk holds is
@@ -97,6 +108,17 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   std::atomic<uint64_t> next_table_id{1};
 
  private:
+  // The open proper, in the layout that the options ask for.
+  static Result<std::shared_ptr<DbCore>> recover(Options options);
+  // Leaves a database with the unified layout, or an empty one, as it is.
+  static Status migrate_to_unified(Options options);
+  // Nobody may write from the call on.
+  Status record_unified_layout();
+
+  // nullptr when each family has its own.
+  std::shared_ptr<RotatingLog> unified_log() const;
+  // The caller holds families_mutex_, or is still alone.
+  void add_family(const ColumnFamilyRef& family);
   // Every family that the MANIFEST lists, and where the counters go on.
   Status open_families(const DbManifest& manifest);
   Status write_manifest() noexcept;
@@ -106,6 +128,9 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   // `logged_failure` is the family's last one; empty after a success.
   void compact(const ColumnFamilyRef& family, std::string& logged_failure);
   bool flush(const FlushJob& job);
+
+  const std::unique_ptr<UnifiedWal> unified_;  // none when each family has its own log
+  std::atomic<WalLayout> recorded_layout_;     // what the next MANIFEST says
 
   mutable std::shared_mutex families_mutex_;
   // Guarded by families_mutex_. A family that no MANIFEST lists yet is not handed out: a crash
@@ -129,6 +154,8 @@ struct DbCore : std::enable_shared_from_this<DbCore> {
   std::vector<korvel::base::Thread> workers_;  // guarded by workers_mutex_
   korvel::base::File lock_file_;               // holds the directory while it is open
 };
+
+WalLayout requested_layout(const Options& options);
 
 // TooLarge for a commit that a log frame and the memtable can't take: both count in 32 bits.
 Status check_commit_size(uint64_t bytes, uint64_t writes);

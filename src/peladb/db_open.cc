@@ -1,5 +1,6 @@
 // Turns a directory into an open database: takes its lock, reads the MANIFEST, reopens every family
-// with its logs, settles where the counters go on, and removes what a crash left behind.
+// with its logs, settles where the counters go on, and removes what a crash left behind. A
+// migration to the unified layout comes before all that.
 
 #include <algorithm>
 #include <charconv>
@@ -20,6 +21,8 @@
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"
+#include "peladb/family/unified_wal.h"
+#include "peladb/log/log_files.h"
 #include "peladb/manifest.h"
 #include "peladb/table/block_cache.h"
 #include "peladb/table/table_cache.h"
@@ -47,7 +50,7 @@ Result<File> take_directory_lock(const Options& options) {
       fmt::format("database at {} is locked by another process or handle", options.path)));
 }
 
-Status check_supported(const Options& options) {
+Status check_options(const Options& options) {
   if (options.path.empty()) return std::unexpected(DbError::invalid_args("empty path"));
   if (options.migrate_to_unified) {
     if (!options.unified_memtable) {
@@ -56,9 +59,6 @@ Status check_supported(const Options& options) {
     if (options.read_only) {
       return std::unexpected(DbError::invalid_args("cannot migrate WAL layout in read-only mode"));
     }
-  }
-  if (options.unified_memtable) {
-    return std::unexpected(DbError::invalid_args("unified_memtable is not supported"));
   }
   return {};
 }
@@ -239,16 +239,41 @@ std::shared_ptr<DbShared> make_services(const Options& options,
 }  // namespace
 
 Result<std::shared_ptr<DbCore>> DbCore::open(Options options) {
-  KORVEL_TRY_VOID(check_supported(options));
+  KORVEL_TRY_VOID(check_options(options));
+  if (options.migrate_to_unified) KORVEL_TRY_VOID(migrate_to_unified(options));
+  return recover(std::move(options));
+}
+
+Status DbCore::migrate_to_unified(Options options) {
+  KORVEL_TRY(manifest, manifest::read(options.path + "/MANIFEST"));
+  if (manifest.column_families.empty() || manifest.wal_layout == WalLayout::Unified) return {};
+  options.unified_memtable = options.migrate_to_unified = false;
+  KORVEL_TRY(core, recover(std::move(options)));
+  const Status recorded = core->record_unified_layout();
+  core->close();
+  return recorded;
+}
+
+// One MANIFEST changes the layout, when the families' logs hold nothing that is not in its tables.
+// A crash before it leaves a database as any other with separate logs.
+Status DbCore::record_unified_layout() {
+  for (const ColumnFamilyRef& family : all_families()) KORVEL_TRY_VOID(flush_family(*family));
+  // Any that lie here are of an earlier database in this directory.
+  KORVEL_TRY_VOID(LogFiles::unified(*shared->tiers->default_storage(), options.path).remove_all());
+  recorded_layout_ = WalLayout::Unified;
+  return persist_manifest();
+}
+
+Result<std::shared_ptr<DbCore>> DbCore::recover(Options options) {
   KORVEL_TRY_VOID(create_directories_durably(options.path));
   KORVEL_TRY(lock_file, take_directory_lock(options));
   KORVEL_TRY_VOID(check_manifest_is_not_lost(options));
   KORVEL_TRY(tiers, open_tiers(options));
   KORVEL_TRY(manifest, manifest::read(options.path + "/MANIFEST"));
-  if (!manifest.column_families.empty() && manifest.wal_layout != WalLayout::PerColumnFamily) {
+  if (!manifest.column_families.empty() && manifest.wal_layout != requested_layout(options)) {
     return std::unexpected(DbError::invalid_args(
         fmt::format("WAL layout mismatch: database is {}, requested {}",
-                    to_string(manifest.wal_layout), to_string(WalLayout::PerColumnFamily))));
+                    to_string(manifest.wal_layout), to_string(requested_layout(options)))));
   }
 
   const std::shared_ptr<DbShared> shared = make_services(options, tiers);
@@ -294,11 +319,15 @@ Status DbCore::open_families(const DbManifest& manifest) {
           DbError::invalid_args(fmt::format("unknown comparator {}", config.comparator)));
     }
     KORVEL_TRY_VOID(resolve_partition_fn(options, stored.name, config));
-    KORVEL_TRY(opened, ColumnFamily::open(shared, stored.name,
-                                          fmt::format("{}/cf-{}", options.path, stored.name),
-                                          std::move(config), std::move(comparator), stored.tables));
+    KORVEL_TRY(opened, ColumnFamily::open(
+                           shared, stored.name, fmt::format("{}/cf-{}", options.path, stored.name),
+                           std::move(config), std::move(comparator), stored.tables, unified_log()));
     last_sequence = std::max(last_sequence, opened.max_seq);
-    families_.insert_or_assign(stored.name, std::move(opened.family));
+    add_family(opened.family);
+  }
+  if (unified_ != nullptr) {
+    KORVEL_TRY(max_seq, unified_->open());
+    last_sequence = std::max(last_sequence, max_seq);
   }
   sequences.advance(last_sequence);
   return {};

@@ -49,8 +49,6 @@ TEST(DbOpen, RefusesWhatItCannotDo) {
               options.migrate_to_unified = options.unified_memtable = options.read_only = true;
             }),
             "invalid arguments: cannot migrate WAL layout in read-only mode");
-  EXPECT_EQ(with([](Options& options) { options.unified_memtable = true; }),
-            "invalid arguments: unified_memtable is not supported");
   EXPECT_EQ(with([](Options& options) {
               options.tiers = {{.name = "far", .prefix = "x", .backend = S3TierSettings()}};
             }),

@@ -16,6 +16,7 @@
 #include "peladb/compaction.h"
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"
+#include "peladb/family/rotating_log.h"
 #include "peladb/tier_moves.h"
 
 namespace peladb {
@@ -43,14 +44,20 @@ void DbCore::run_flush_worker() noexcept {
 }
 
 bool DbCore::flush(const FlushJob& job) {
-  ColumnFamily& family = *job.family;
-  if (const Status written = family.flush_immutable(job.memtable, take_table_id()); !written) {
-    shared->latch->poison(fmt::format("background flush failed: {}", written.error().to_string()));
+  const auto tables = job.write_tables([this] { return take_table_id(); });
+  if (!tables) {
+    shared->latch->poison(fmt::format("{} flush failed: {}", unified_ ? "unified" : "background",
+                                      tables.error().to_string()));
     return false;
   }
-  // Until a MANIFEST names the table, the log is the only durable copy.
-  if (persist_manifest()) family.remove_logs(*job.memtable);
-  update_compaction(job.family);
+  {
+    // A MANIFEST with only some of them would keep half of a commit whose log a power cut takes.
+    const auto together = hold_manifest();
+    job.install(*tables);
+  }
+  // Until a MANIFEST names the tables, the log is the only durable copy.
+  if (persist_manifest()) job.remove_logs();
+  for (const FrozenMemtable& frozen : job.memtables) update_compaction(frozen.family);
   return true;
 }
 
@@ -122,7 +129,7 @@ void DbCore::close() {
   if (shared->closing.exchange(true)) return;
   if (!options.read_only) {
     for (const ColumnFamilyRef& family : all_families()) {
-      (void)family->rotate_memtable(true);  // what stays in a memtable is in its log
+      (void)family->rotate_memtable();  // what stays in a memtable is in its log
     }
   }
   // No worker may write a table or a MANIFEST after the last one, and no log may be closed while a
@@ -141,6 +148,7 @@ void DbCore::close() {
   (void)persist_manifest();  // a failure is in the latch, and the logs are still there
   // Listed now that none can be added: one that stayed open would write after the lock is gone.
   for (const ColumnFamilyRef& family : all_families()) family->close();
+  if (const auto log = unified_log()) log->close();  // there may be no family
   lock_file_ = korvel::base::File();
 }
 

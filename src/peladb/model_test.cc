@@ -7,6 +7,7 @@
 #include <optional>
 #include <random>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -18,6 +19,7 @@
 #include "peladb/ingestion.h"
 #include "peladb/part.h"
 #include "peladb/testing/test_environment.h"
+#include "peladb/testing/test_layouts.h"
 
 namespace peladb {
 namespace {
@@ -35,8 +37,9 @@ using Content = std::map<std::string, std::string, KeyLess>;
 class ModelRun {
  public:
   // `heirs` is how many databases in a row may take a partition over from this one.
-  ModelRun(std::string comparator, uint64_t seed, std::string shared_tier, int heirs)
-      : random_(seed), shared_tier_(std::move(shared_tier)), heirs_(heirs) {
+  ModelRun(std::string comparator, WalLayout layout, uint64_t seed, std::string shared_tier,
+           int heirs)
+      : layout_(layout), random_(seed), shared_tier_(std::move(shared_tier)), heirs_(heirs) {
     config_.comparator = std::move(comparator);
     config_.partition_rules = {{"a", "a"}, {"B", "B"}};
     config_.tier_rules = {{"a", below(2) == 0 ? "cold" : "shared", {}}};
@@ -109,7 +112,8 @@ class ModelRun {
   }
 
   void open() {
-    Options options(dir_.file("db"));
+    Options options = test_layouts::options(dir_.file("db"), layout_, config_.sync_mode);
+    options.unified_write_buffer_size = config_.write_buffer_size;
     options.tiers = {
         {.name = "cold",
          .prefix = dir_.file("cold"),
@@ -227,6 +231,7 @@ class ModelRun {
   void commit_several() {
     Txn txn = db_->begin_txn(static_cast<IsolationLevel>(below(5)));
     const std::vector<Write> writes = write(txn);
+    txn.stage_write(db_->cf_handle("other"), random_key(), "never seen in the model's family");
     if (below(20) == 0) {
       Content content = content_;
       for (const Write& write : writes) apply(write, content);
@@ -301,7 +306,7 @@ class ModelRun {
       ASSERT_TRUE(manifest.error().is_not_found() && content.empty())
           << manifest.error().to_string();
     } else if (heirs_ > 0) {
-      ModelRun heir(config_.comparator, random_(), shared_tier_, heirs_ - 1);
+      ModelRun heir(config_.comparator, layout_, random_(), shared_tier_, heirs_ - 1);
       heir.inherit(*manifest, std::move(content));
       heir.run(300);
     }
@@ -402,6 +407,7 @@ class ModelRun {
     ASSERT_TRUE(empty || expected == end) << "missing " << testing::PrintToString(expected->first);
   }
 
+  const WalLayout layout_;
   TempDir dir_;
   std::mt19937_64 random_;
   const std::string shared_tier_;
@@ -419,17 +425,23 @@ class ModelRun {
   std::vector<Write> ingested_;
 };
 
-class Model : public testing::TestWithParam<const char*> {};
+class Model : public testing::TestWithParam<std::tuple<const char*, WalLayout>> {};
 
 TEST_P(Model, EveryReadGivesWhatAMapWouldGive) {
   const uint64_t seed = test_seed();
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed));
   const TempDir shared_tier;
-  ModelRun(GetParam(), seed, shared_tier.path(), 2).run(7'000 * test_scale());
+  const auto [comparator, layout] = GetParam();
+  ModelRun(comparator, layout, seed, shared_tier.path(), 2).run(7'000 * test_scale());
 }
 
-INSTANTIATE_TEST_SUITE_P(Orders, Model, testing::Values("memcmp", "reverse", "case_insensitive"),
-                         [](const auto& order) { return std::string(order.param); });
+INSTANTIATE_TEST_SUITE_P(OrdersAndLayouts, Model,
+                         testing::Combine(testing::Values("memcmp", "reverse", "case_insensitive"),
+                                          test_layouts::both()),
+                         [](const auto& run) {
+                           return std::get<0>(run.param) +
+                                  ('_' + std::string(to_string(std::get<1>(run.param))));
+                         });
 
 }  // namespace
 }  // namespace peladb

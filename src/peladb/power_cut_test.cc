@@ -30,6 +30,7 @@
 #include "peladb/testing/disk_calls.h"
 #include "peladb/testing/test_environment.h"
 #include "peladb/testing/test_lanes.h"
+#include "peladb/testing/test_layouts.h"
 
 namespace peladb {
 namespace {
@@ -171,8 +172,10 @@ class ObservedDisk : public disk_calls::Observer {
 
 constexpr size_t LANES = 2;
 
-class PowerCut : public testing::Test {
+class PowerCutTest : public testing::Test {
  protected:
+  explicit PowerCutTest(WalLayout layout) : layout_(layout) {}
+
   // A directory as a cut or a kill left it, and what it has to hold.
   struct Remains {
     std::string directory;
@@ -189,9 +192,17 @@ class PowerCut : public testing::Test {
   }
 
   std::shared_ptr<Db> open(const std::string& directory) {
-    auto db = Db::open(Options(directory));
+    Options options = test_layouts::options(directory, layout_, SyncMode::Full);
+    if (migrates_) options.unified_memtable = options.migrate_to_unified = true;
+    auto db = Db::open(std::move(options));
     EXPECT_TRUE(db) << db.error().to_string();
     return db ? *db : nullptr;
+  }
+
+  // Those that each lane spreads over: only the unified log keeps a commit over two whole.
+  std::vector<ColumnFamilyRef> families_of(const Db& db) const {
+    if (layout_ == WalLayout::Unified) return {db.cf_handle("full"), db.cf_handle("second")};
+    return {db.cf_handle("full")};
   }
 
   // How many commits of each lane the database holds: all that were acknowledged, and perhaps one
@@ -199,13 +210,13 @@ class PowerCut : public testing::Test {
   std::array<uint64_t, LANES> commits_found(Db& db,
                                             const std::array<uint64_t, LANES>& acknowledged) {
     std::array<uint64_t, LANES> commits = acknowledged;
-    const ColumnFamilyRef family = db.cf_handle("full");
+    const std::vector<ColumnFamilyRef> families = families_of(db);
     for (size_t lane = 0; lane < LANES; ++lane) {
-      if (family == nullptr) {
+      if (families.front() == nullptr) {
         EXPECT_EQ(acknowledged[lane], 0u) << "the column family is gone";
         continue;
       }
-      const auto found = test_lanes::read_lane(db, family, lane);
+      const auto found = test_lanes::read_lane(db, families, lane);
       if (!found) {
         ADD_FAILURE() << found.error().to_string();
         continue;
@@ -250,23 +261,22 @@ class PowerCut : public testing::Test {
       start = commits_found(*db, start);
       // Somebody has seen them now.
       for (size_t lane = 0; lane < LANES; ++lane) acknowledged[lane] = start[lane];
-      ColumnFamilyRef family = db->cf_handle("full");
-      if (family == nullptr) {
-        const auto created =
-            db->create_column_families({{"full", test_lanes::small_config(SyncMode::Full)}});
+      if (db->cf_handle("full") == nullptr) {
+        const ColumnFamilyConfig config = test_lanes::small_config(SyncMode::Full);
+        const auto created = db->create_column_families({{"full", config}, {"second", config}});
         ASSERT_TRUE(created) << created.error().to_string();
-        family = created->front();
       }
+      const std::vector<ColumnFamilyRef> families = families_of(*db);
       std::vector<std::thread> writers;
       for (size_t lane = 0; lane < LANES; ++lane) {
         writers.emplace_back([&, lane] {
           for (uint64_t commit = start[lane] + 1; commit <= start[lane] + commits; ++commit) {
-            const Status committed = test_lanes::commit(*db, family, lane, commit);
+            const Status committed = test_lanes::commit(*db, families, lane, commit);
             ASSERT_TRUE(committed) << committed.error().to_string();
             acknowledged[lane] = commit;
             if (commit % 100 == 50) {
-              EXPECT_TRUE(db->flush_column_family(family));
-              EXPECT_TRUE(db->compact_column_family(family));
+              EXPECT_TRUE(db->flush_column_family(families.back()));
+              EXPECT_TRUE(db->compact_column_family(families.back()));
             }
           }
         });
@@ -297,6 +307,29 @@ class PowerCut : public testing::Test {
     }
   }
 
+  // A new database that meets a cut at one moment in `cut_every`, and a kill at one in
+  // `kill_every`.
+  void write_new_database(uint64_t commits, uint64_t cut_every, uint64_t kill_every) {
+    const std::string directory = new_directory();
+    fs::create_directory(directory);
+    ObservedDisk disk(directory);
+    ASSERT_NO_FATAL_FAILURE(write_and_cut(directory, disk, {}, commits, cut_every, kill_every));
+    check_cuts();
+  }
+
+  // The processes that were killed have successors, which meet the cut.
+  void cut_after_kills(uint64_t cut_every) {
+    for (Remains& killed : std::exchange(kills_, {})) {
+      SCOPED_TRACE("after a kill");
+      ASSERT_NO_FATAL_FAILURE(
+          write_and_cut(killed.directory, *killed.disk, killed.acknowledged, 3, cut_every, 0));
+      ASSERT_NO_FATAL_FAILURE(check_cuts());
+      fs::remove_all(killed.directory);
+    }
+  }
+
+  const WalLayout layout_;
+  bool migrates_ = false;
   const uint64_t seed_ = test_seed();
   std::mt19937_64 random_{seed_};
   TempDir directory_;
@@ -306,22 +339,33 @@ class PowerCut : public testing::Test {
   uint64_t cuts_ = 0;
 };
 
-TEST_F(PowerCut, LosesNothingThatWasAcknowledgedOrSeen) {
+class PowerCut : public PowerCutTest, public testing::WithParamInterface<WalLayout> {
+ protected:
+  PowerCut() : PowerCutTest(GetParam()) {}
+};
+
+INSTANTIATE_TEST_SUITE_P(Layouts, PowerCut, test_layouts::both(), test_layouts::name);
+
+TEST_P(PowerCut, LosesNothingThatWasAcknowledgedOrSeen) {
   SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed_));
-  const uint64_t commits = 70 * test_scale();
-  const std::string directory = new_directory();
-  fs::create_directory(directory);
-  ObservedDisk disk(directory);
-  ASSERT_NO_FATAL_FAILURE(write_and_cut(directory, disk, {}, commits, 16, 100));
-  ASSERT_NO_FATAL_FAILURE(check_cuts());
-  // Processes that were killed, whose successors meet the cut.
-  for (Remains& killed : std::exchange(kills_, {})) {
-    SCOPED_TRACE("after a kill");
-    ASSERT_NO_FATAL_FAILURE(
-        write_and_cut(killed.directory, *killed.disk, killed.acknowledged, 3, 4, 0));
-    ASSERT_NO_FATAL_FAILURE(check_cuts());
-    fs::remove_all(killed.directory);
-  }
+  ASSERT_NO_FATAL_FAILURE(write_new_database(70 * test_scale(), 16, 100));
+  ASSERT_NO_FATAL_FAILURE(cut_after_kills(4));
+  EXPECT_GT(cuts_, 0u);
+}
+
+class MigrationPowerCut : public PowerCutTest {
+ protected:
+  MigrationPowerCut() : PowerCutTest(WalLayout::PerColumnFamily) {}
+};
+
+TEST_F(MigrationPowerCut, LosesNothingAndCanBeRepeated) {
+  SCOPED_TRACE("KORVEL_TEST_SEED=" + std::to_string(seed_));
+  ASSERT_NO_FATAL_FAILURE(write_new_database(40, UINT64_MAX, 8));
+  ASSERT_FALSE(kills_.empty());
+  std::swap(kills_.front(), kills_[kills_.size() / 2]);  // most likely with tables and logs
+  kills_.resize(std::min<size_t>(kills_.size(), test_scale()));
+  migrates_ = true;
+  ASSERT_NO_FATAL_FAILURE(cut_after_kills(1));
   EXPECT_GT(cuts_, 0u);
 }
 

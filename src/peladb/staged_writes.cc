@@ -98,8 +98,19 @@ std::span<const uint32_t> StagedWrites::distinct() {
   return distinct_;
 }
 
-std::span<const WriteRecord> StagedWrites::records(uint32_t family, uint64_t first_sequence) {
+std::span<const FamilyWrites> StagedWrites::by_family(uint64_t first_sequence) {
+  by_family_.clear();
   records_.clear();
+  records_.reserve(distinct_.size());  // so that none of them moves
+  for (uint32_t family = 0; family < families_.size(); ++family) {
+    const size_t start = records_.size();
+    append_records(family, first_sequence);
+    by_family_.push_back({families_[family].get(), std::span(records_).subspan(start)});
+  }
+  return by_family_;
+}
+
+void StagedWrites::append_records(uint32_t family, uint64_t first_sequence) {
   for (size_t i = 0; i < distinct_.size(); ++i) {
     const Write& write = writes_[distinct_[i]];
     if (write.family != family) continue;
@@ -110,7 +121,6 @@ std::span<const WriteRecord> StagedWrites::records(uint32_t family, uint64_t fir
                         .tombstone = write.tombstone,
                         .spare = write.spare});
   }
-  return records_;
 }
 
 std::unique_ptr<InternalIterator> StagedWrites::iterate(const ColumnFamily* family,
@@ -212,6 +222,7 @@ void StagedWrites::clear() {
   indexed_ = 0;
   slots_.clear();  // the next transaction makes as many as it needs
   records_.clear();
+  by_family_.clear();
 }
 
 size_t StagedWrites::kept_bytes() const {

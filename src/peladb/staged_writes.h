@@ -14,6 +14,7 @@
 
 #include "peladb/common/internal_iterator.h"
 #include "peladb/common/write_record.h"
+#include "peladb/family/family_writes.h"
 
 namespace peladb {
 
@@ -57,9 +58,9 @@ class StagedWrites {
     return std::string_view(buffer_).substr(write.offset + write.key_bytes, write.value_bytes);
   }
 
-  // The distinct writes to one family, the one at position i of distinct() with sequence first + i.
-  // Valid until the next call.
-  std::span<const WriteRecord> records(uint32_t family, uint64_t first_sequence);
+  // The distinct writes family by family, the one at position i of distinct() with sequence
+  // first + i. Valid until the next call.
+  std::span<const FamilyWrites> by_family(uint64_t first_sequence);
 
   // The writes to one family as a source for a scan, all at `sequence`. The iterator has a copy of
   // its own; nullptr when there are none.
@@ -78,6 +79,7 @@ class StagedWrites {
   void rebuild_slots(size_t count);
   // The slot of a key, or the empty one where it belongs.
   uint32_t& slot_of(uint32_t family, std::string_view key);
+  void append_records(uint32_t family, uint64_t first_sequence);
   void clear();
   size_t kept_bytes() const;
 
@@ -88,8 +90,9 @@ class StagedWrites {
   // indexed_).
   std::vector<uint32_t> distinct_;
   size_t indexed_ = 0;
-  std::vector<uint32_t> slots_;  // open addressing: 1 + a position in distinct_; 0 is empty
-  std::vector<WriteRecord> records_;
+  std::vector<uint32_t> slots_;       // open addressing: 1 + a position in distinct_; 0 is empty
+  std::vector<WriteRecord> records_;  // what by_family_ points into
+  std::vector<FamilyWrites> by_family_;
 };
 
 }  // namespace peladb

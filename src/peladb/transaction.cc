@@ -156,9 +156,7 @@ Status Txn::write() {
     KORVEL_TRY_VOID(find_conflicts());
   }
   ReservedSequences sequences(db_->sequences, distinct.size());
-  for (uint32_t i = 0; i < writes_->families().size(); ++i) {
-    KORVEL_TRY_VOID(writes_->families()[i]->write_batch(writes_->records(i, sequences.first())));
-  }
+  KORVEL_TRY_VOID(db_->write(writes_->by_family(sequences.first())));
   sequences.publish();
   db_->open_number.record_commit(sequences.last());
   return {};

@@ -1,18 +1,18 @@
-// One key space of a database: its configuration and key order, its memtables, its log files and
-// its levels of tables, in a directory of its own.
+// One key space of a database: its configuration and key order, its memtables, its log and its
+// levels of tables, in a directory of its own.
 //
 // A commit calls wait_for_room(), reserves its sequences, and then calls write_batch(), which
-// appends to the log and then to the memtable. A full memtable is rotated: a new one and a new log
-// take over, the old one goes to the flush queue and becomes a table of level 0.
+// appends to the log and then to the memtable. A full memtable is rotated by the log, goes to the
+// flush queue and becomes a table of level 0. With the unified layout all families have one log,
+// and commits are written by UnifiedWal.
 //
 // Threads: any, for every function without a remark. Reads take no lock that a writer holds for
-// longer than a few instructions. Locks are taken in the order rotation, gate, state; none is held
-// during I/O but the rotation's own, which only another rotation waits for.
+// longer than a few instructions. The state's lock is taken after those of the log, and never held
+// during I/O.
 #pragma once
 
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -41,6 +41,8 @@ namespace peladb {
 
 class InternalIterator;
 class KeyRangeLock;
+class LogFiles;
+class RotatingLog;
 class TableReader;
 class TableWriter;
 struct TableOpenRequest;
@@ -73,15 +75,17 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   };
 
   // A family that the MANIFEST lists: takes its tables from there and replays the logs in `dir`.
+  // Given a `unified_log` it has none of its own; the caller adds it to that one.
   static Result<Opened> open(std::shared_ptr<DbShared> shared, std::string name, std::string dir,
                              ColumnFamilyConfig config,
                              std::shared_ptr<const Comparator> comparator,
-                             std::vector<TableMeta> tables);
+                             std::vector<TableMeta> tables,
+                             std::shared_ptr<RotatingLog> unified_log = nullptr);
   // A new, empty family.
-  static Result<std::shared_ptr<ColumnFamily>> create(std::shared_ptr<DbShared> shared,
-                                                      std::string name, std::string dir,
-                                                      ColumnFamilyConfig config,
-                                                      std::shared_ptr<const Comparator> comparator);
+  static Result<std::shared_ptr<ColumnFamily>> create(
+      std::shared_ptr<DbShared> shared, std::string name, std::string dir,
+      ColumnFamilyConfig config, std::shared_ptr<const Comparator> comparator,
+      std::shared_ptr<RotatingLog> unified_log = nullptr);
   ~ColumnFamily();
 
   // Closes the log; every later write fails. Reads go on for whoever holds a state.
@@ -124,23 +128,27 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   Status wait_for_room();
 
   // Logs the records, then makes them readable. Waits only for a rotation under way. After a
-  // failure none of them is readable.
+  // failure none of them is readable. Only for a family with a log of its own.
   Status write_batch(std::span<const WriteRecord> records);
 
-  // Hands a full memtable to the flush queue; with `force` also one that is not full. An empty one
-  // stays. When no new log can be created everything stays as it is, and the next write tries
-  // again; only then the result is an error. Running out of memory in the middle ends the process:
-  // writers wait outside.
-  Status rotate_memtable(bool force) noexcept;
+  // Hands the memtable to the flush queue, full or not, and with it those that share its log,
+  // unless the family holds nothing in memory. An error when no new log can be created.
+  Status rotate_memtable();
+
+  // For the log and its writers, while no rotation but the caller's own can run.
+
+  MemTable& active_memtable() { return *active_; }
+  // An empty memtable takes over; the old one is read on until it is flushed.
+  std::shared_ptr<const ImmutableMemtable> freeze_memtable();
 
   // Flushing and level 0.
 
-  // Writes the memtable as the newest table of level 0 and takes it out of the memtables. The flush
-  // queue calls it for one memtable at a time, oldest first. After an error the memtable stays.
-  Status flush_immutable(const std::shared_ptr<ImmutableMemtable>& memtable, uint64_t table_id);
-  // Deletes the logs of a flushed memtable: only once a MANIFEST that lists its table is on disk.
-  // One that can't be deleted is tried again after the next flush.
-  void remove_logs(ImmutableMemtable& memtable);
+  // The table is durable and belongs to no level yet.
+  Result<TableRef> write_table(const MemTable& memtable, uint64_t table_id) const;
+  // The table takes the place of its memtable, as the newest of level 0. Compaction leaves it alone
+  // until release_flushed() says that its logs are dealt with.
+  void install_flushed(const std::shared_ptr<const ImmutableMemtable>& memtable, TableRef table);
+  void release_flushed() { logged_table_.store(0); }
 
   // A writer for table `table_id` of this family, for entries that will go to `level`.
   Result<std::unique_ptr<TableWriter>> new_table_writer(uint64_t table_id,
@@ -189,7 +197,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
                            TableList& out) const;
   // Whether a log is left of which all is in tables. The next open replays it, so deletions have to
   // stay as long as it does. To be asked after own_tables().
-  bool has_flushed_logs() const { return has_flushed_logs_.load(); }
+  bool has_flushed_logs() const;
   void apply_compaction(const CompactionEdit& edit);
   // Takes the oldest tables out of level 0 while it holds more than `max_bytes`, and those older
   // than `max_age`; 0 means no limit. Returns them.
@@ -226,14 +234,14 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
 
  private:
   ColumnFamily(std::shared_ptr<DbShared> shared, std::string name, std::string dir,
-               ColumnFamilyConfig config, std::shared_ptr<const Comparator> comparator);
+               ColumnFamilyConfig config, std::shared_ptr<const Comparator> comparator,
+               std::shared_ptr<RotatingLog> unified_log);
 
   Result<Levels> build_levels(std::vector<TableMeta> tables) const;
-  // Into the empty memtable; returns the highest sequence. Opens the log that goes on from there.
-  Result<uint64_t> replay_logs();
-  Status open_first_log();
-  Result<std::unique_ptr<WalHandle>> create_log(uint64_t number) const;
-  std::string log_path(uint64_t number) const;
+  LogFiles own_log_files() const;
+  std::shared_ptr<RotatingLog> make_own_log();
+  // Into the empty memtable; returns the highest sequence. Starts the log that goes on from there.
+  Result<uint64_t> replay_own_log();
 
   // Publishes a copy of the state after `edit` changed it. Called with a lock held: `edit` must not
   // publish itself.
@@ -242,20 +250,7 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   void edit_level(uint32_t level, korvel::base::FunctionRef<void(TableList&)> edit);
   TableOpenRequest open_request(const TableMeta& meta) const;
 
-  Result<TableRef> write_table(const MemTable& memtable, uint64_t table_id) const;
-
-  bool has_room() const;
-  // Whether the memtable has grown far beyond its size, as no new log could be created.
-  bool is_overfull() const;
-  // The rotation itself, whatever the memtable's size. The caller holds rotation_mutex_.
-  Status replace_memtable() noexcept;
-  class GateEntry;  // a writer's stay inside
-  void enter_gate();
-  void leave_gate();
-  // Keeps writers out and waits for those inside.
-  void shut_gate();
-  void open_gate();
-  void wake_waiters();
+  Status wait_for_compaction();
 
   const std::shared_ptr<DbShared> shared_;
   const std::string name_;
@@ -264,30 +259,15 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
   const std::shared_ptr<const Comparator> comparator_;
   const std::shared_ptr<KeyRangeLock> range_lock_;
   const uint64_t name_hash_;
+  const bool has_own_log_;
+  const std::shared_ptr<RotatingLog> log_;
+  std::shared_ptr<MemTable> active_;  // replaced only while the log keeps writers out
 
   std::mutex state_mutex_;  // one publication at a time
   StripedRef<CfState> state_;
-  std::atomic<uint64_t> immutable_count_{0};  // as published
-
-  // Writers between enter_gate() and leave_gate(), and a bit that keeps new ones out. The
-  // fields below change only while the gate is shut and nobody is inside, so writers read them
-  // without a lock.
-  alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> gate_{0};
-  std::shared_ptr<MemTable> active_;
-  std::unique_ptr<WalHandle> wal_;      // none in a read-only database and after close()
-  std::vector<std::string> wal_paths_;  // every log that may hold records of `active_`
-  uint64_t wal_number_ = 0;
-
-  std::atomic<bool> is_rotation_overdue_{false};  // the last one found no new log
-
-  std::mutex rotation_mutex_;  // held for a whole rotation
-  std::mutex gate_mutex_;      // only for waiting on gate_changed_
-  std::condition_variable gate_changed_;
 
   std::atomic<uint64_t> logged_table_{0};  // the last flushed table, while its logs are there
-  std::vector<std::string> flushed_logs_;  // not deleted yet; only for remove_logs()
-  std::atomic<bool> has_flushed_logs_{false};
-  std::mutex debt_mutex_;  // held while the next is worked out
+  std::mutex debt_mutex_;                  // held while the next is worked out
   std::atomic<uint64_t> pending_compaction_bytes_{0};
   mutable CompactionProgress compaction_;
 

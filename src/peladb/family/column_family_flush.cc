@@ -1,11 +1,9 @@
 // From memtables to tables: flushing, and the installation of new tables in level 0.
-#include <algorithm>
-#include <iterator>
+#include <utility>
 
 #include "base/clock.h"
 #include "base/result.h"
 #include "peladb/family/column_family.h"
-#include "peladb/log/write_ahead_log.h"
 #include "peladb/memtable/mem_table.h"
 #include "peladb/table/table_format.h"
 #include "peladb/table/table_writer.h"
@@ -78,34 +76,17 @@ Result<TableRef> ColumnFamily::write_table(const MemTable& memtable, uint64_t ta
   return finish_table(*writer, table_id);
 }
 
-Status ColumnFamily::flush_immutable(const std::shared_ptr<ImmutableMemtable>& memtable,
-                                     uint64_t table_id) {
-  auto table = write_table(*memtable->memtable, table_id);
-  if (!table) {
-    remove_table_files(table_id);
-    return std::unexpected(std::move(table).error());
-  }
-  logged_table_.store(table_id);
+void ColumnFamily::install_flushed(const std::shared_ptr<const ImmutableMemtable>& memtable,
+                                   TableRef table) {
+  logged_table_.store(table->id());
   // Readers change over from the memtable to its table in one step.
   edit_state([&](CfState& state) {
     TableList level = state.level(0);
-    level.insert(level.begin(), std::move(*table));
+    level.insert(level.begin(), std::move(table));
     state.levels[0] = std::make_shared<const TableList>(std::move(level));
     std::erase(state.immutables, memtable);
   });
   flush_count_.fetch_add(1, std::memory_order_relaxed);
-  wake_waiters();
-  return {};
-}
-
-void ColumnFamily::remove_logs(ImmutableMemtable& memtable) {
-  if (memtable.wal != nullptr) memtable.wal->discard();
-  std::ranges::move(memtable.wal_paths, std::back_inserter(flushed_logs_));
-  memtable.wal_paths.clear();
-  std::erase_if(flushed_logs_,
-                [](const std::string& path) { return remove_wal_files(path).has_value(); });
-  has_flushed_logs_.store(!flushed_logs_.empty());
-  logged_table_.store(0);
 }
 
 }  // namespace peladb

@@ -5,6 +5,7 @@
 
 #include "base/saturating.h"
 #include "peladb/family/column_family.h"
+#include "peladb/family/rotating_log.h"
 #include "peladb/table/object_name.h"
 #include "peladb/table/sorted_run.h"
 
@@ -80,6 +81,8 @@ void ColumnFamily::collect_overlapping(uint32_t level, std::string_view low, std
   }
 }
 
+bool ColumnFamily::has_flushed_logs() const { return log_->has_flushed_logs(); }
+
 void ColumnFamily::apply_compaction(const CompactionEdit& edit) {
   const auto is_removed = [&](const TableRef& table) { return edit.removed.contains(table->id()); };
   edit_state([&](CfState& state) {
@@ -152,7 +155,7 @@ void ColumnFamily::update_compaction_debt() {
   }
   pending_compaction_bytes_.store(debt, std::memory_order_relaxed);
   lock.unlock();
-  wake_waiters();
+  log_->wake_writers();
 }
 
 }  // namespace peladb

@@ -7,7 +7,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "peladb/table/table.h"
@@ -16,17 +15,11 @@ namespace peladb {
 
 class MemTable;
 class SortedRun;
-class WalHandle;
 
-// A full memtable that waits to be flushed, and the logs that have to outlive it.
+// A full memtable that waits to be flushed.
 struct ImmutableMemtable {
   std::shared_ptr<MemTable> memtable;
   uint64_t max_seq = 0;
-  std::vector<std::string> wal_paths;
-  std::unique_ptr<WalHandle> wal;  // the last of these logs, still open
-
-  ImmutableMemtable();
-  ~ImmutableMemtable();
 };
 
 // Level 0 holds tables in order of age, the newest first; their keys overlap. Each deeper level is

@@ -95,15 +95,18 @@ class ColumnFamilyTest : public testing::Test {
   Status flush_waiting() {
     while (shared_->flush_queue.pending() != 0) {
       const FlushJob job = *shared_->flush_queue.take();
-      const Status flushed = job.family->flush_immutable(job.memtable, next_table_id_++);
-      if (flushed) job.family->remove_logs(*job.memtable);
-      shared_->flush_queue.finish(job, flushed.has_value());
-      if (!flushed) return flushed;
+      const auto tables = job.write_tables([&] { return next_table_id_++; });
+      if (tables) {
+        job.install(*tables);
+        job.remove_logs();
+      }
+      shared_->flush_queue.finish(job, tables.has_value());
+      if (!tables) return std::unexpected(tables.error());
     }
     return {};
   }
   void flush(ColumnFamily& family) {
-    family.rotate_memtable(true);
+    family.rotate_memtable();
     ASSERT_TRUE(flush_waiting());
   }
 
@@ -146,8 +149,8 @@ TEST_F(ColumnFamilyTest, ReadsTheNewestVisibleVersionWhereverItLies) {
     EXPECT_EQ(scan(*family), "empty= young=here ");
     EXPECT_EQ(scan(*family, {}, {}, 6), "k=five ");
   };
-  check();                        // in the active memtable
-  family->rotate_memtable(true);  // in one that waits to be flushed
+  check();                    // in the active memtable
+  family->rotate_memtable();  // in one that waits to be flushed
   check();
   ASSERT_TRUE(flush_waiting());  // in a table
   check();
@@ -190,7 +193,7 @@ TEST_F(ColumnFamilyTest, RotatesAFullMemtableAndDropsItsLogOnceItIsFlushed) {
   config.write_buffer_size = 3 * (64 + 1 + 9);
   config.sync_mode = SyncMode::Full;
   const auto family = create(config);
-  family->rotate_memtable(true);  // nothing to flush
+  family->rotate_memtable();  // nothing to flush
   EXPECT_EQ(files(), (std::set<std::string>{"wal-0.log"}));
   put(*family, "a", 1, "123456789");
   put(*family, "b", 2, "123456789");
@@ -218,12 +221,12 @@ TEST_F(ColumnFamilyTest, RotatesAFullMemtableAndDropsItsLogOnceItIsFlushed) {
 TEST_F(ColumnFamilyTest, KeepsATableFromCompactionUntilItsLogIsGone) {
   const auto family = create();
   put(*family, "a", 1, "one");
-  family->rotate_memtable(true);
+  family->rotate_memtable();
   const FlushJob job = *shared_->flush_queue.take();
-  ASSERT_TRUE(family->flush_immutable(job.memtable, next_table_id_++));
+  job.install(job.write_tables([&] { return next_table_id_++; }).value());
   EXPECT_EQ(family->level0_count(), 1U);
   EXPECT_EQ(family->own_tables(0).size(), 0U);
-  family->remove_logs(*job.memtable);
+  job.remove_logs();
   EXPECT_EQ(family->own_tables(0).size(), 1U);
   shared_->flush_queue.finish(job, true);
 }
@@ -232,7 +235,7 @@ TEST_F(ColumnFamilyTest, GoesOnWithTheOldLogWhileNoNewOneCanBeCreated) {
   const auto family = create();
   put(*family, "a", 1, "one");
   fs::create_directory(path("wal-1.log"));
-  EXPECT_FALSE(family->rotate_memtable(true));
+  EXPECT_FALSE(family->rotate_memtable());
   EXPECT_EQ(shared_->flush_queue.pending(), 0U);
   put(*family, "b", 2, "two");
   fs::remove(path("wal-1.log"));
@@ -278,7 +281,7 @@ TEST_F(ColumnFamilyTest, KeepsTheMemtableWhenItsFlushFails) {
   const auto family = create();
   put(*family, "a", 1, "one");
   fs::create_directory(path("1.klog"));
-  family->rotate_memtable(true);
+  family->rotate_memtable();
   EXPECT_FALSE(flush_waiting());
   EXPECT_EQ(family->stats().flushes, 0U);
   EXPECT_EQ(family->level0_count(), 0U);
@@ -326,7 +329,7 @@ TEST_F(ColumnFamilyTest, ReplaysItsLogsInOrder) {
     const WriteRecord record{.key = "b", .value = {}, .sequence = 11};
     EXPECT_EQ(opened.family->write_batch({&record, 1}).error().to_string(),
               "read-only: wal unavailable");
-    opened.family->rotate_memtable(true);
+    opened.family->rotate_memtable();
     EXPECT_EQ(shared_->flush_queue.pending(), 0U);
   }
   EXPECT_EQ(files(), before);
@@ -456,7 +459,7 @@ TEST_F(ColumnFamilyTest, StallsWritersUntilAFlushOrTheEnd) {
   const auto family = create(config);
   const auto fill = [&] {
     put(*family, "a", 1, "one");
-    family->rotate_memtable(true);
+    family->rotate_memtable();
   };
   ASSERT_TRUE(family->wait_for_room());
   fill();

@@ -10,14 +10,14 @@ bool FlushQueue::push(FlushJob job) {
   {
     std::lock_guard lock(mutex_);
     if (stopped_) return false;
-    const ColumnFamily* family = job.family.get();
-    FamilyJobs& jobs = families_[family];
+    const RotatingLog* log = job.log.get();
+    LogJobs& jobs = logs_[log];
     if (jobs.failed) return false;
     job.number = ++last_number_;
     pending_.insert(job.number);
     jobs.waiting.push_back(std::move(job));
     if (jobs.running || jobs.waiting.size() > 1) return true;
-    ready_.push_back(family);
+    ready_.push_back(log);
   }
   runnable_.notify_one();
   return true;
@@ -25,10 +25,10 @@ bool FlushQueue::push(FlushJob job) {
 
 std::optional<FlushJob> FlushQueue::take() {
   std::unique_lock lock(mutex_);
-  // While a family's job runs, its next ones are not ready yet: only an idle stopped queue is done.
+  // While a log's job runs, its next ones are not ready yet: only an idle stopped queue is done.
   runnable_.wait(lock, [this] { return !ready_.empty() || (stopped_ && pending_.empty()); });
   if (ready_.empty()) return std::nullopt;
-  FamilyJobs& jobs = families_[ready_.front()];
+  LogJobs& jobs = logs_[ready_.front()];
   ready_.pop_front();
   FlushJob job = std::move(jobs.waiting.front());
   jobs.waiting.pop_front();
@@ -41,9 +41,9 @@ void FlushQueue::finish(const FlushJob& job, bool flushed) {
   bool idle = false;
   {
     std::lock_guard lock(mutex_);
-    const auto found = families_.find(job.family.get());
-    KORVEL_ASSERT(found != families_.end() && found->second.running, "a flush ends once");
-    FamilyJobs& jobs = found->second;
+    const auto found = logs_.find(job.log.get());
+    KORVEL_ASSERT(found != logs_.end() && found->second.running, "a flush ends once");
+    LogJobs& jobs = found->second;
     jobs.running = false;
     pending_.erase(job.number);
     if (!flushed) {
@@ -53,7 +53,7 @@ void FlushQueue::finish(const FlushJob& job, bool flushed) {
     } else if (!jobs.waiting.empty()) {
       ready_.push_back(found->first);
     } else {
-      families_.erase(found);
+      logs_.erase(found);
     }
     idle = pending_.empty();
   }

@@ -11,59 +11,60 @@
 namespace peladb {
 namespace {
 
-// The queues never look into a family or a memtable; identity is all they need.
+// The queues never look into a family or a log; identity is all they need.
 template <typename T>
 std::shared_ptr<T> stand_in() {
   const auto owner = std::make_shared<char>();
   return {owner, reinterpret_cast<T*>(owner.get())};
 }
 
-TEST(FlushQueue, AFamilyIsFlushedOldestFirstAndOneAtATime) {
+FlushJob job_of(std::shared_ptr<RotatingLog> log) {
+  return {std::move(log), {{stand_in<ColumnFamily>(), stand_in<ImmutableMemtable>()}}};
+}
+
+TEST(FlushQueue, ALogIsFlushedOldestFirstAndOneAtATime) {
   FlushQueue queue;
-  const auto a = stand_in<ColumnFamily>();
-  const auto b = stand_in<ColumnFamily>();
-  std::vector<std::shared_ptr<ImmutableMemtable>> memtables;
-  for (int i = 0; i < 3; ++i) memtables.push_back(stand_in<ImmutableMemtable>());
-  ASSERT_TRUE(queue.push({a, memtables[0]}));
-  ASSERT_TRUE(queue.push({a, memtables[1]}));
-  ASSERT_TRUE(queue.push({b, memtables[2]}));
+  const auto a = stand_in<RotatingLog>();
+  const auto b = stand_in<RotatingLog>();
+  const std::vector<FlushJob> jobs{job_of(a), job_of(a), job_of(b)};
+  for (const FlushJob& job : jobs) ASSERT_TRUE(queue.push(job));
   EXPECT_EQ(queue.pending(), 3u);
 
   const auto first = queue.take();
   ASSERT_TRUE(first);
-  EXPECT_EQ(first->memtable, memtables[0]);
+  EXPECT_EQ(first->memtables[0].immutable, jobs[0].memtables[0].immutable);
   const auto other = queue.take();
   ASSERT_TRUE(other);
-  EXPECT_EQ(other->family, b);
+  EXPECT_EQ(other->log, b);
   queue.finish(*other, true);
   queue.finish(*first, true);
   const auto second = queue.take();
   ASSERT_TRUE(second);
-  EXPECT_EQ(second->memtable, memtables[1]);
+  EXPECT_EQ(second->memtables[0].immutable, jobs[1].memtables[0].immutable);
   queue.stop();
   queue.finish(*second, true);
   EXPECT_FALSE(queue.take());
-  EXPECT_FALSE(queue.push({a, memtables[0]}));
+  EXPECT_FALSE(queue.push(jobs[0]));
 }
 
-TEST(FlushQueue, AFailureHoldsBackTheFamilysLaterMemtables) {
+TEST(FlushQueue, AFailureHoldsBackTheLogsLaterJobs) {
   FlushQueue queue;
-  const auto family = stand_in<ColumnFamily>();
-  ASSERT_TRUE(queue.push({family, stand_in<ImmutableMemtable>()}));
-  ASSERT_TRUE(queue.push({family, stand_in<ImmutableMemtable>()}));
+  const auto log = stand_in<RotatingLog>();
+  ASSERT_TRUE(queue.push(job_of(log)));
+  ASSERT_TRUE(queue.push(job_of(log)));
   const auto job = queue.take();
   queue.finish(*job, false);
   queue.wait_for_pushed();
   EXPECT_EQ(queue.pending(), 0u);
-  EXPECT_FALSE(queue.push({family, stand_in<ImmutableMemtable>()}));
-  EXPECT_TRUE(queue.push({stand_in<ColumnFamily>(), stand_in<ImmutableMemtable>()}));
+  EXPECT_FALSE(queue.push(job_of(log)));
+  EXPECT_TRUE(queue.push(job_of(stand_in<RotatingLog>())));
 }
 
 // Steady writers always have one more on the way.
 TEST(FlushQueue, NobodyWaitsForLaterJobs) {
   FlushQueue queue;
   const auto take_new_job = [&] {
-    EXPECT_TRUE(queue.push({stand_in<ColumnFamily>(), stand_in<ImmutableMemtable>()}));
+    EXPECT_TRUE(queue.push(job_of(stand_in<RotatingLog>())));
     return *queue.take();
   };
   FlushJob running = take_new_job();
@@ -83,8 +84,8 @@ TEST(FlushQueue, NobodyWaitsForLaterJobs) {
 
 TEST(FlushQueue, StoppingStillHandsOutWhatWasPushed) {
   FlushQueue queue;
-  std::vector<std::shared_ptr<ColumnFamily>> families;
-  for (int i = 0; i < 3; ++i) families.push_back(stand_in<ColumnFamily>());
+  std::vector<std::shared_ptr<RotatingLog>> logs;
+  for (int i = 0; i < 3; ++i) logs.push_back(stand_in<RotatingLog>());
   std::atomic<int> flushed = 0;
   std::vector<std::jthread> workers;
   for (int i = 0; i < 3; ++i) {
@@ -96,7 +97,7 @@ TEST(FlushQueue, StoppingStillHandsOutWhatWasPushed) {
     });
   }
   for (int i = 0; i < 300; ++i) {
-    ASSERT_TRUE(queue.push({families[i % 3], stand_in<ImmutableMemtable>()}));
+    ASSERT_TRUE(queue.push(job_of(logs[i % 3])));
   }
   queue.stop();
   workers.clear();

@@ -1,5 +1,6 @@
-// The write-ahead log of a column family: every accepted batch of writes is framed, checksummed and
-// written here before it reaches the memtable, so that the memtable can be rebuilt after a crash.
+// A write-ahead log, of one family or of all: every accepted batch of writes is framed, checksummed
+// and written here before it reaches the memtable, so that the memtable can be rebuilt after a
+// crash.
 //
 // A log is one file, or four stripes that writers spread over where nobody waits for the disk. It
 // is a sequence of frames, one for each append: payload length (u32 little-endian), CRC-32 of the
@@ -24,6 +25,7 @@
 
 #include "base/bytes.h"
 #include "base/file.h"
+#include "base/function_ref.h"
 #include "base/thread.h"
 #include "peladb/common/db_error.h"
 #include "peladb/common/duration.h"
@@ -33,7 +35,6 @@
 
 namespace peladb {
 
-class MemTable;
 class WalHandle;
 struct LogDamage;
 
@@ -163,7 +164,8 @@ std::string wal_stripe_path(const std::string& base_path, size_t stripe);
 // Inserts every record of the log at `base_path` that was written whole; missing files are skipped,
 // and a file ends at its first damaged frame. Returns the highest sequence, 0 if there was no
 // record. `damages` gains the files in which a whole frame follows the damaged one.
-Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table,
+Result<uint64_t> replay_wal(const std::string& base_path,
+                            korvel::base::FunctionRef<void(const WriteRecord&)> insert,
                             std::vector<LogDamage>* damages = nullptr);
 
 // Where the frames at the beginning of this file end that are whole and undamaged.

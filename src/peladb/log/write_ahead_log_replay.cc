@@ -12,7 +12,6 @@
 #include "base/result.h"
 #include "peladb/log/damaged_log.h"
 #include "peladb/log/write_ahead_log.h"
-#include "peladb/memtable/mem_table.h"
 
 namespace peladb {
 
@@ -117,21 +116,22 @@ bool decode_wal_record(ByteReader& reader, WriteRecord& out) {
   return reader.read_bytes(key_bytes, out.key) && reader.read_bytes(value_bytes, out.value);
 }
 
-Result<uint64_t> replay_wal(const std::string& base_path, MemTable& mem_table,
+Result<uint64_t> replay_wal(const std::string& base_path,
+                            korvel::base::FunctionRef<void(const WriteRecord&)> insert,
                             std::vector<LogDamage>* damages) {
   uint64_t highest = 0;
-  const auto insert = [&](std::string_view payload) {
+  const auto replay_frame = [&](std::string_view payload) {
     ByteReader records(payload);
     while (!records.at_end()) {
       WriteRecord record;
       if (!decode_wal_record(records, record)) return false;
-      mem_table.put(record);
+      insert(record);
       highest = std::max(highest, record.sequence);
     }
     return true;
   };
   const auto replay_file = [&](const std::string& path, const File& file) -> Status {
-    KORVEL_TRY(end, for_each_frame(file, insert));
+    KORVEL_TRY(end, for_each_frame(file, replay_frame));
     if (damages == nullptr) return {};
     KORVEL_TRY(has_lost_frames, has_wal_frame_behind(file, end));
     if (has_lost_frames) damages->push_back({path, end});

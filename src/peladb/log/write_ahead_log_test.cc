@@ -45,7 +45,7 @@ class WalTest : public testing::Test {
   // Every replayed entry as "key@sequence=value", in table order.
   std::vector<std::string> replayed() {
     MemTable table(comparator_by_name("memcmp"));
-    const auto highest = replay_wal(path, table);
+    const auto highest = replay_wal(path, [&](const WriteRecord& record) { table.put(record); });
     EXPECT_TRUE(highest.has_value());
     EXPECT_EQ(*highest, table.max_seq());
     std::vector<std::string> entries;
@@ -144,7 +144,8 @@ TEST_F(WalTest, ReplayEndsAtTheFirstDamagedFrame) {
   const auto with = [&](std::string_view bytes) {
     EXPECT_TRUE(korvel::base::replace_file(path, bytes).has_value());
     MemTable table(comparator_by_name("memcmp"));
-    EXPECT_TRUE(replay_wal(path, table).has_value());
+    EXPECT_TRUE(
+        replay_wal(path, [&](const WriteRecord& record) { table.put(record); }).has_value());
     return table.entries() - 3;
   };
   for (size_t length = 0; length <= whole.size(); ++length)

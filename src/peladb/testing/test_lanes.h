@@ -1,12 +1,14 @@
 // What crash tests write and look for: lanes, each a writer with keys of its own whose n-th commit
 // is always the same. So after a crash a lane must hold exactly its acknowledged commits, and
-// perhaps the one that was under way.
+// perhaps the one that was under way. A lane of several families spreads its keys over them, so
+// half a commit shows as well.
 #pragma once
 
 #include <cstdint>
 #include <map>
 #include <optional>
 #include <random>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -57,40 +59,50 @@ inline ColumnFamilyConfig small_config(SyncMode sync_mode) {
   return config;
 }
 
-inline Status commit_in_txn(Db& db, const ColumnFamilyRef& family,
-                            const std::vector<Write>& writes) {
+using Families = std::span<const ColumnFamilyRef>;
+
+inline size_t family_of(std::string_view key, Families families) {
+  return static_cast<size_t>(key.back()) % families.size();
+}
+
+inline Status commit_in_txn(Db& db, Families families, const std::vector<Write>& writes) {
   Txn txn = db.begin_txn(IsolationLevel::ReadCommitted);
-  for (const Write& write : writes) {
-    txn.stage_write(family, write.key, write.value.value_or(""), 0, !write.value);
+  for (const auto& [key, value] : writes) {
+    txn.stage_write(families[family_of(key, families)], key, value.value_or(""), 0, !value);
   }
   return txn.commit();
 }
 
-inline Status ingest(Db& db, const ColumnFamilyRef& family, const std::vector<Write>& writes) {
+inline Status ingest(Db& db, Families families, const std::vector<Write>& writes) {
   std::map<std::string, std::optional<std::string>> newest;
   for (const Write& write : writes) newest.insert_or_assign(write.key, write.value);
-  KORVEL_TRY(ingestion, db.begin_ingestion(family));
-  for (const auto& [key, value] : newest) {
-    KORVEL_TRY_VOID(ingestion.put(key, value.value_or(""), {}, !value));
+  std::vector<Ingestion> ingestions;
+  for (const ColumnFamilyRef& family : families) {
+    KORVEL_TRY(ingestion, db.begin_ingestion(family));
+    ingestions.push_back(std::move(ingestion));
   }
-  KORVEL_TRY_VOID(ingestion.finish());
-  return {};
+  for (const auto& [key, value] : newest) {
+    KORVEL_TRY_VOID(ingestions[family_of(key, families)].put(key, value.value_or(""), {}, !value));
+  }
+  return Ingestion::finish_all(ingestions);
 }
 
 // Every 16th commit is an ingestion.
-inline Status commit(Db& db, const ColumnFamilyRef& family, size_t lane, uint64_t commit) {
+inline Status commit(Db& db, Families families, size_t lane, uint64_t commit) {
   const std::vector<Write> writes = writes_of(lane, commit);
-  return commit % 16 == 0 ? ingest(db, family, writes) : commit_in_txn(db, family, writes);
+  return commit % 16 == 0 ? ingest(db, families, writes) : commit_in_txn(db, families, writes);
 }
 
-inline Result<Content> read_lane(Db& db, const ColumnFamilyRef& family, size_t lane) {
+inline Result<Content> read_lane(Db& db, Families families, size_t lane) {
   const std::string low = fmt::format("{}/", lane);
   const std::string high = fmt::format("{}0", lane);  // '0' follows '/'
   Txn txn = db.begin_txn(IsolationLevel::Snapshot);
-  DbIterator scan = txn.range(family, Bound::included(low), Bound::excluded(high));
   Content content;
-  for (scan.seek_to_first(); scan.valid(); scan.next()) content.emplace(scan.key(), scan.value());
-  if (scan.status()) return std::unexpected(*scan.status());
+  for (const ColumnFamilyRef& family : families) {
+    DbIterator scan = txn.range(family, Bound::included(low), Bound::excluded(high));
+    for (scan.seek_to_first(); scan.valid(); scan.next()) content.emplace(scan.key(), scan.value());
+    if (scan.status()) return std::unexpected(*scan.status());
+  }
   return content;
 }
 
