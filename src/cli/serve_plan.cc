@@ -140,7 +140,6 @@ std::expected<ServePlan, ErrorChain> plan_serve(const Serve& arguments, server::
   KORVEL_TRY(lease_backend, choose_lease_backend(arguments, settings));
   KORVEL_TRY_VOID(check_mode(arguments.bucket.has_value(), lease_backend, settings));
   KORVEL_TRY_VOID(check_tail_ceiling(options));
-  if (arguments.shared_tier) return refuse("--shared-tier is not available in this version");
 
   if (lease_backend.kind == LeaseBackendKind::K8sLease)
     options.bucket->kubernetes = kubernetes_options(settings);

@@ -61,20 +61,6 @@ Status check_object_key(std::string_view operation, std::string_view key) {
   return {};
 }
 
-// "a/b/" for any spelling of the root a/b, and nothing for the bucket itself.
-std::string root_prefix(std::string_view root) {
-  std::string prefix;
-  while (!root.empty()) {
-    const size_t length = std::min(root.find('/'), root.size());
-    if (length > 0) {
-      prefix += root.substr(0, length);
-      prefix += '/';
-    }
-    root.remove_prefix(std::min(length + 1, root.size()));
-  }
-  return prefix;
-}
-
 std::string version_of(const HttpResponse& response) {
   const std::string* etag = response.header("etag");
   if (etag == nullptr) return "";
@@ -298,6 +284,19 @@ std::string S3Store::describe() const {
 }
 
 }  // namespace
+
+std::string root_prefix(std::string_view root) {
+  std::string prefix;
+  while (!root.empty()) {
+    const size_t length = std::min(root.find('/'), root.size());
+    if (length > 0) {
+      prefix += root.substr(0, length);
+      prefix += '/';
+    }
+    root.remove_prefix(std::min(length + 1, root.size()));
+  }
+  return prefix;
+}
 
 Result<std::shared_ptr<ObjectStore>> open_s3_store(S3Config config, S3StoreOptions options) {
   auto http = HttpClient::create(options.limits);

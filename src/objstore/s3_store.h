@@ -7,6 +7,8 @@
 
 #include <chrono>
 #include <memory>
+#include <string>
+#include <string_view>
 
 #include "objstore/http_client.h"
 #include "objstore/object_store.h"
@@ -23,6 +25,9 @@ struct S3StoreOptions {
 
   static constexpr size_t BULK_BODY_BYTES = 32 << 20;
 };
+
+// "a/b/" for any spelling of the root a/b, and nothing for the bucket itself.
+std::string root_prefix(std::string_view root);
 
 // Sends no request yet: a service that can't be reached shows with the first operation.
 Result<std::shared_ptr<ObjectStore>> open_s3_store(S3Config config, S3StoreOptions options = {});

@@ -17,32 +17,12 @@ namespace {
 using config::env_line;
 using Bucket = std::shared_ptr<objstore::ObjectStore>;
 
-constexpr std::string_view FILE_SCHEME = "file://";
-constexpr std::string_view S3_SCHEME = "s3://";
-
 std::unexpected<ServerError> invalid(std::string message) {
   return std::unexpected<ServerError>(ServerError::InvalidRequest{std::move(message)});
 }
 
 std::unexpected<ServerError> internal(std::string message) {
   return std::unexpected<ServerError>(ServerError::Internal{std::move(message)});
-}
-
-// Creates what is missing of a path. Every new entry is on disk on return: what is written into the
-// directory later counts on it.
-std::expected<void, base::IoError> create_bucket_directory(const std::filesystem::path& path) {
-  const std::filesystem::path parent = path.parent_path();
-  if (!path.has_filename() && parent != path) return create_bucket_directory(parent);
-
-  std::error_code error;
-  bool is_new = std::filesystem::create_directory(path, error);
-  if (error == std::errc::no_such_file_or_directory && !parent.empty()) {
-    KORVEL_TRY_VOID(create_bucket_directory(parent));
-    is_new = std::filesystem::create_directory(path, error);
-  }
-  if (error) return std::unexpected(base::IoError{error.value()});
-  if (!is_new) return {};
-  return base::sync_directory(base::parent_directory(path.native()));
 }
 
 Result<Bucket> open_directory_bucket(const std::string& url) {
@@ -76,6 +56,21 @@ Result<Bucket> open_s3_bucket(const std::string& url) {
 }
 
 }  // namespace
+
+std::expected<void, base::IoError> create_bucket_directory(const std::filesystem::path& path) {
+  const std::filesystem::path parent = path.parent_path();
+  if (!path.has_filename() && parent != path) return create_bucket_directory(parent);
+
+  std::error_code error;
+  bool is_new = std::filesystem::create_directory(path, error);
+  if (error == std::errc::no_such_file_or_directory && !parent.empty()) {
+    KORVEL_TRY_VOID(create_bucket_directory(parent));
+    is_new = std::filesystem::create_directory(path, error);
+  }
+  if (error) return std::unexpected(base::IoError{error.value()});
+  if (!is_new) return {};
+  return base::sync_directory(base::parent_directory(path.native()));
+}
 
 Result<Bucket> open_bucket(const std::string& url) {
   if (url == "mem:") return std::make_shared<objstore::MemStore>();

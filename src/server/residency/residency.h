@@ -73,6 +73,10 @@ class Residency {
     return ledger_.pin(std::move(segments));
   }
 
+  // For PartMounts, which brings segments in and throws them out as well.
+  SegmentTurns& turns() { return turns_; }
+  HydrationFailures& failures() { return hydrator_.failures(); }
+
   // None before the first sweep.
   std::optional<ResidencyCounts> counts() const;
   bool hydration_ready();

@@ -4,6 +4,7 @@
 
 #include "base/result.h"
 #include "server/state/engine_parts.h"
+#include "server/state/part_sweep.h"
 #include "storage/database/storage_db.h"
 
 namespace korvel::server {
@@ -149,10 +150,14 @@ uint64_t Engine::refresh_roots() { return parts_->refresh ? parts_->refresh->ref
 void Engine::hydrator_pass() {
   if (residency() == nullptr) return;
   refresh_roots();
+  unmount_stale_parts(parts_->mounts.get(), parts_->views, parts_->segments);
   const Result<std::vector<SharedView>> views = list_namespaces();
   if (!views) return;
   std::vector<NamespaceSegments> listed;
-  for (const SharedView& view : *views) listed.push_back({view->name, view->sealed()});
+  for (const SharedView& view : *views) {
+    attach_parts(parts_->mounts.get(), *view);
+    listed.push_back({view->name, view->sealed()});
+  }
   residency()->hydrate_sweep(listed);
   residency()->evict_sweep(listed);
 }

@@ -8,7 +8,9 @@
 #include "base/saturating.h"
 #include "base/text.h"
 #include "server/bucket/node_id.h"
+#include "server/residency/shared_tier.h"
 #include "server/state/engine_parts.h"
+#include "server/state/part_sweep.h"
 #include "storage/database/region_manifest.h"
 
 namespace korvel::server {
@@ -21,19 +23,21 @@ constexpr std::chrono::seconds HYDRATOR_INTERVAL{5};
 
 Result<std::shared_ptr<storage::StorageDb>> open_storage(const std::string& data_dir,
                                                          const EngineOptions& options) {
+  KORVEL_TRY(shared_tier, setup_shared_tier(options));
   KORVEL_TRY(db, storage::StorageDb::open({.directory = data_dir,
                                            .max_open_readers = options.max_open_readers,
                                            .max_open_reader_bytes = options.max_open_reader_bytes,
                                            .block_cache_mb = options.block_cache_mb,
                                            .compression = options.compression,
-                                           .data_block_kib = options.data_block_kib}));
+                                           .data_block_kib = options.data_block_kib,
+                                           .shared_tier = std::move(shared_tier)}));
   const auto bytes = [](uint64_t mib) { return base::saturating_multiply(mib, 1 << 20); };
   if (const auto mib = options.segment_base_cache_mb) db->base_cache().set_budget(bytes(*mib));
   if (const auto mib = options.lane_cache_mb) db->lane_cache().set_budget(bytes(*mib));
   return db;
 }
 
-void hydrate_at_open(std::span<const SharedView> views, Residency& residency,
+void hydrate_at_open(std::span<const SharedView> views, Residency& residency, PartMounts* mounts,
                      const EngineOptions& options, const base::Clock& clock) {
   const nanoseconds deadline = clock.monotonic() + STARTUP_HYDRATION_BUDGET;
   for (const SharedView& view : views) {
@@ -47,6 +51,7 @@ void hydrate_at_open(std::span<const SharedView> views, Residency& residency,
     fmt::print(stderr, "open: {} sealed={} part_buckets={} tail={} shared_tier={}\n", view->name,
                view->sealed().size(), view->buckets().size(), view->tail.size(),
                options.shared_tier);
+    attach_parts(mounts, *view);
     residency.hydrate_at_open({view->name, view->sealed()}, deadline);
   }
 }
@@ -71,13 +76,17 @@ Engine::Parts::Parts(EngineOptions given_options, const base::Clock& given_clock
       residency(cas ? std::make_unique<Residency>(options, *storage, *bucket(), *membership,
                                                   metrics, clock)
                     : nullptr),
+      mounts(options.shared_tier
+                 ? std::make_unique<PartMounts>(*storage, residency->turns(), residency->failures(),
+                                                cas->options().parallel_requests)
+                 : nullptr),
       units(*storage, options.vector_metric, bucket(), residency.get()),
       journal(*storage),
       views(clock),
-      publisher(*storage, cas.get(), views, checkpoint_generation),
+      publisher(*storage, cas.get(), options.shared_tier, views, checkpoint_generation),
       dedup(*storage, options.dedup_history),
-      reconciler(options, clock, *storage, cas.get(), residency.get(), journal, views, publisher,
-                 dedup),
+      reconciler(options, clock, *storage, cas.get(), residency.get(), mounts.get(), journal, views,
+                 publisher, dedup),
       refresh(cas ? std::make_unique<RootRefresh>(*cas, views, reconciler) : nullptr),
       renewer(cas ? std::make_unique<LeaseRenewer>(*cas, views, reconciler) : nullptr),
       segments(options, *storage, bucket(), metrics),
@@ -108,7 +117,8 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
     KORVEL_TRY(views, parts->views.list());
     for (const SharedView& view : views)
       if (!view->tail.empty()) parts->renewer->keep(view->name);
-    hydrate_at_open(views, *parts->residency, parts->options, parts->clock);
+    unmount_stale_parts(parts->mounts.get(), parts->views, parts->segments);
+    hydrate_at_open(views, *parts->residency, parts->mounts.get(), parts->options, parts->clock);
   }
   return std::unique_ptr<Engine>(new Engine(std::move(parts)));
 }

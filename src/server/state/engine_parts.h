@@ -11,6 +11,7 @@
 #include "server/bucket/membership.h"
 #include "server/query/prober_cache.h"
 #include "server/query/result_cache.h"
+#include "server/residency/part_mounts.h"
 #include "server/residency/residency.h"
 #include "server/state/engine.h"
 #include "server/state/merges.h"
@@ -41,6 +42,7 @@ struct Engine::Parts {
   const std::unique_ptr<CasState> cas;
   const std::unique_ptr<Membership> membership;
   const std::unique_ptr<Residency> residency;
+  const std::unique_ptr<PartMounts> mounts;  // and without a shared tier
   Units units;
 
   TailJournal journal;

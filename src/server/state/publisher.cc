@@ -6,6 +6,7 @@
 
 #include "base/result.h"
 #include "server/bucket/cas_state.h"
+#include "server/residency/part_publication.h"
 #include "server/view/units.h"
 #include "storage/database/metadata_batch.h"
 #include "storage/database/namespace_records.h"
@@ -70,6 +71,7 @@ void add_to_sums(StatsSums& sums, const index::IndexSegmentStats& stats) {
 
 Status Publisher::publish(const WriteGate& gate, NamespaceView next,
                           const std::optional<StatsSums>& sums) {
+  if (shared_tier_) KORVEL_TRY_VOID(publish_parts(next));
   if (cas_ != nullptr) {
     KORVEL_TRY_ASSIGN(next.root, publish_root(next, sums));
   }
@@ -88,6 +90,15 @@ Status Publisher::checkpoint_views() {
   KORVEL_TRY(manifest_gate, manifest_gate_.lock());
   KORVEL_TRY(installed, views_.list());
   return commit_checkpoint({}, installed);
+}
+
+Status Publisher::publish_parts(NamespaceView& next) {
+  KORVEL_TRY(current, views_.find(next.name));
+  if (!current) return {};  // it is being created
+  KORVEL_TRY(lists, publish_part_buckets(storage_, next.name, current->sealed(), next.sealed(),
+                                         current->buckets()));
+  next.set_buckets(std::move(lists));
+  return {};
 }
 
 Result<RootVersion> Publisher::publish_root(const NamespaceView& next,

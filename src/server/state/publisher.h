@@ -37,12 +37,18 @@ void add_to_sums(StatsSums& sums, const index::IndexSegmentStats& stats);
 class Publisher {
  public:
   // `cas` is nullptr without a bucket. `generation` is that of the stored manifest.
-  Publisher(storage::StorageDb& storage, CasState* cas, ViewTable& views, uint64_t generation)
-      : storage_(storage), cas_(cas), views_(views), generation_(generation) {}
+  Publisher(storage::StorageDb& storage, CasState* cas, bool shared_tier, ViewTable& views,
+            uint64_t generation)
+      : storage_(storage),
+        cas_(cas),
+        shared_tier_(shared_tier),
+        views_(views),
+        generation_(generation) {}
 
   // `next` is a changed copy of the view that Reconciler::writable_view() gave under this gate. Its
   // root pins the statistics `sums`, or else those of its tail. Once the root has moved the view is
-  // installed, even if the checkpoint fails.
+  // installed, even if the checkpoint fails. With a shared tier, the time buckets of its new
+  // segments are moved there first.
   Status publish(const WriteGate& gate, NamespaceView next,
                  const std::optional<StatsSums>& sums = std::nullopt);
   // For a view of what the bucket holds already.
@@ -61,6 +67,7 @@ class Publisher {
     std::optional<Status> outcome{};  // guarded by manifest_gate_
   };
 
+  Status publish_parts(NamespaceView& next);
   Result<RootVersion> publish_root(const NamespaceView& next, const std::optional<StatsSums>& sums);
   Status commit(Change change);
   // These hold the manifest gate.
@@ -71,6 +78,7 @@ class Publisher {
 
   storage::StorageDb& storage_;
   CasState* const cas_;
+  const bool shared_tier_;
   ViewTable& views_;
 
   base::NamedMutex manifest_gate_{"manifest gate"};

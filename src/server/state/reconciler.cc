@@ -9,6 +9,7 @@
 #include "base/result.h"
 #include "server/bucket/cas_state.h"
 #include "server/residency/residency.h"
+#include "server/state/part_sweep.h"
 #include "server/state/view_parts.h"
 #include "storage/database/namespace_records.h"
 #include "storage/database/region_manifest.h"
@@ -30,27 +31,16 @@ NamespaceView unpublished_view(const std::string& name, const NamespaceView* loc
   return view;
 }
 
-std::vector<uint64_t> cluster_keys_of_new_segments(const NamespaceView& before,
-                                                   const NamespaceView& after) {
-  std::set<storage::SegmentRef> known;
-  for (const SealedSegment& segment : before.sealed()) known.insert(segment.record.segment);
-  std::vector<uint64_t> keys;
-  for (const SealedSegment& segment : after.sealed()) {
-    const storage::SegmentRef& ref = segment.record.segment;
-    if (!known.contains(ref)) keys.push_back(ref.cluster_key);
-  }
-  return keys;
-}
-
 }  // namespace
 
 Reconciler::Reconciler(const EngineOptions& options, const base::Clock& clock,
                        storage::StorageDb& storage, CasState* cas, Residency* residency,
-                       TailJournal& journal, ViewTable& views, Publisher& publisher,
-                       DedupTable& dedup)
+                       PartMounts* mounts, TailJournal& journal, ViewTable& views,
+                       Publisher& publisher, DedupTable& dedup)
     : storage_(storage),
       cas_(cas),
       residency_(residency),
+      mounts_(mounts),
       journal_(journal),
       views_(views),
       publisher_(publisher),
@@ -82,7 +72,7 @@ Status Reconciler::open_checkpointed_views(const storage::RegionManifest& manife
     return {};
   };
   for (const storage::ManifestNamespace& entry : manifest.namespaces) KORVEL_TRY_VOID(open(entry));
-  // Earlier releases wrote no checkpoint before a namespace's first seal.
+  // What the journal holds was acknowledged, even under a name that the manifest lacks.
   KORVEL_TRY(journaled, journal_.namespaces());
   for (const std::string& name : journaled) KORVEL_TRY_VOID(open({.name = name}));
   return {};
@@ -181,13 +171,15 @@ Result<SharedView> Reconciler::reconcile(const WriteGate& gate,
   KORVEL_TRY(before, views_.find(gate.name()));
   KORVEL_TRY(rebuilt, rebuild(gate, writer_epoch));
   if (!rebuilt) return nullptr;
+  // Before a query finds the view: the first bundle that it fetched would rule a mount out.
+  if (!before) attach_parts(mounts_, *rebuilt);
   KORVEL_TRY_VOID(publisher_.checkpoint_and_install(gate, std::move(*rebuilt)));
   KORVEL_TRY(view, views_.find(gate.name()));
   KORVEL_TRY_VOID(prune_journal(*view));
   // Merges leave a time bucket alone that another node is still sealing into.
   if (before) {
-    KORVEL_TRY_VOID(
-        views_.note_bucket_seals(view->name, cluster_keys_of_new_segments(*before, *view)));
+    KORVEL_TRY_VOID(views_.note_bucket_seals(
+        view->name, cluster_keys_of_new_segments(before->sealed(), view->sealed())));
   }
   return view;
 }

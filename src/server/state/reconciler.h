@@ -25,14 +25,15 @@ struct RegionManifest;
 namespace korvel::server {
 
 struct BucketNamespace;
+class PartMounts;
 class Residency;
 
 class Reconciler {
  public:
-  // `cas` and `residency` are nullptr without a bucket.
+  // `cas` and `residency` are nullptr without a bucket, `mounts` without a shared tier.
   Reconciler(const EngineOptions& options, const base::Clock& clock, storage::StorageDb& storage,
-             CasState* cas, Residency* residency, TailJournal& journal, ViewTable& views,
-             Publisher& publisher, DedupTable& dedup);
+             CasState* cas, Residency* residency, PartMounts* mounts, TailJournal& journal,
+             ViewTable& views, Publisher& publisher, DedupTable& dedup);
 
   // Installs a view of every namespace that the database or the bucket holds. Called once, first.
   Status open_views(const storage::RegionManifest& manifest);
@@ -78,6 +79,7 @@ class Reconciler {
   storage::StorageDb& storage_;
   CasState* const cas_;
   Residency* const residency_;
+  PartMounts* const mounts_;
   TailJournal& journal_;
   ViewTable& views_;
   Publisher& publisher_;

@@ -54,7 +54,10 @@ struct NamespaceView {
   void set_sealed(std::vector<SealedSegment> list) {
     segments = std::make_shared<const std::vector<SealedSegment>>(std::move(list));
   }
-  PartBuckets buckets() const { return part_buckets ? *part_buckets : PartBuckets(); }
+  const PartBuckets& buckets() const {
+    static const PartBuckets NONE;
+    return part_buckets ? *part_buckets : NONE;
+  }
   void set_buckets(PartBuckets parts) {
     part_buckets = std::make_shared<const PartBuckets>(std::move(parts));
   }

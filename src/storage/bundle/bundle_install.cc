@@ -87,6 +87,7 @@ Result<MaterializeOutcome> store(StorageDb& db, const SegmentRecord& record,
       db, record.segment.namespace_name, record.segment.cluster_key, segment.base,
       {.text_elided = segment.text_index.has_value(),
        .text_index = segment.text_index ? &*segment.text_index : nullptr,
+       .repairs_listed_slot = true,
        .generations = {.impact = record.impact ? &segment.channels.impact : nullptr,
                        .vector = record.vector ? &segment.channels.vector : nullptr}});
 }

@@ -12,7 +12,7 @@
 namespace korvel::storage::gc {
 namespace {
 
-// All that says that the segment is here, or belongs to it, but the marker of elided texts.
+// The keys of the segment's records in m_meta. Not the marker of elided texts, which goes last.
 Result<std::vector<std::string>> record_keys(const StorageDb& db, const SegmentRef& segment) {
   std::vector<std::string> found = {keys::base_descriptor_key(segment),
                                     keys::bundle_mapping_key(segment),
@@ -26,8 +26,10 @@ Result<std::vector<std::string>> record_keys(const StorageDb& db, const SegmentR
   return found;
 }
 
-Status delete_records(StorageDb& db, const SegmentRef& segment) {
-  KORVEL_TRY(doomed, record_keys(db, segment));
+}  // namespace
+
+Status delete_segment_records(StorageDb& db, const ReaderExclusion& slot) {
+  KORVEL_TRY(doomed, record_keys(db, slot.segment()));
   peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::ReadCommitted);
   for (const std::string& key : doomed) {
     txn.stage_write(db.cf().m_meta, key, {}, /*expiry=*/0, /*tombstone=*/true);
@@ -38,15 +40,13 @@ Status delete_records(StorageDb& db, const SegmentRef& segment) {
   return {};
 }
 
-}  // namespace
-
 Status purge_segment(StorageDb& db, const SegmentRef& segment) {
   return purge_segment(db, SlotLock(db.slots(), segment));
 }
 
 Status purge_segment(StorageDb& db, const SlotLock& slot) {
   KORVEL_TRY(no_readers, ReaderExclusion::acquire(slot));
-  KORVEL_TRY_VOID(delete_records(db, slot.segment()));
+  KORVEL_TRY_VOID(delete_segment_records(db, no_readers));
   return purge_slot_lanes(db, no_readers);
 }
 

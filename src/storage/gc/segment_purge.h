@@ -14,7 +14,11 @@ namespace korvel::storage::gc {
 // Changes nothing and fails with the engine's Busy (see is_busy()) while the slot has a reader, the
 // caller's own included. Meanwhile readers get SegmentNotFound. An empty slot is no error.
 Status purge_segment(StorageDb& db, const SegmentRef& segment);
-// For who holds the slot's lock already.
+// For a caller that holds the slot's lock already.
 Status purge_segment(StorageDb& db, const SlotLock& slot);
+
+// The first half of a purge, after which the segment no longer counts as here. purge_slot_lanes()
+// is the second.
+Status delete_segment_records(StorageDb& db, const ReaderExclusion& slot);
 
 }  // namespace korvel::storage::gc

@@ -58,7 +58,7 @@ class Installation {
     return {};
   }
 
-  // The base may have come without what belongs to it.
+  // The base is there, but its generations or its text index may be missing or damaged.
   Status replay() {
     KORVEL_TRY(generations, channels::plan_generation_writes(db_, slot_, options_.generations));
     KORVEL_TRY_VOID(replace_ranges(db_, generations));
@@ -104,7 +104,7 @@ class Installation {
       return true;
     }
     KORVEL_TRY(is_listed, writer::slot_in_region_manifests(db_, segment_));
-    if (is_listed) {
+    if (is_listed && !options_.repairs_listed_slot) {
       return corrupt_segment(segment_, "base", "manifest-referenced slot holds an incomplete base");
     }
     KORVEL_TRY_VOID(purge_slot_lanes(db_, slot_));

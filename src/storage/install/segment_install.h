@@ -33,6 +33,9 @@ struct MaterializeOptions {
   bool text_elided = false;
   // Where these texts are; only with `text_elided`.
   const TextIndex* text_index = nullptr;
+  // Part of a base is purged also where a manifest lists the slot. For who installs from a bundle:
+  // an unmounting that was cut short leaves such slots.
+  bool repairs_listed_slot = false;
   // Stored in one step with the base, and not read back. A replay writes those that do not verify.
   channels::Generations generations{};
 };
@@ -42,7 +45,7 @@ Result<MaterializeOutcome> materialize_base(StorageDb& db, std::string_view name
                                             uint64_t cluster_key, const PreparedBase& base,
                                             const MaterializeOptions& options = {});
 
-// The first and the last steps of the above, for who writes the lanes in between by itself.
+// The first and the last steps of materialize_base(), for a caller that writes the lanes itself.
 
 // Takes the slot out of quarantine. True when it holds the segment with this base digest already,
 // SegmentSlotCollision when its descriptor names another.
