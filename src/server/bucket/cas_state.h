@@ -130,8 +130,9 @@ class CasState {
   Result<RootVersion> publish_root(const std::string& name, const RootPublication& publication) {
     return roots_.publish_root(name, publication);
   }
-  // Gives `target` a first root with all that `source` has published. Take the target's lease with
-  // the source's epoch + 1 as floor, and build its view from read_namespace() afterwards.
+  // Gives `target` a first root with all that `source`, whose writer this process is, has
+  // published. Take the target's lease with the source's epoch + 1 as floor, and build its view
+  // from read_namespace() afterwards.
   Status branch(const std::string& source, const std::string& target, uint64_t target_epoch) {
     return roots_.branch(source, target, target_epoch);
   }

@@ -449,6 +449,32 @@ TEST_F(CasStateTest, AFrozenDeletionSparesItsSuccessor) {
   EXPECT_TRUE(look().root);
 }
 
+TEST_F(CasStateTest, ADeletionThatASuccessorHasOvertakenIsNotTheWriter) {
+  store_->before_next("put c/i/ns/docs/tombstone", [&] {
+    take_over();
+    remove(*b_, 2);
+  });
+  EXPECT_THAT(failure_of(a_->publish_tombstone("docs", 1)), StartsWith("not the writer"));
+}
+
+TEST_F(CasStateTest, ARenewalThatIsAnsweredTooLateRemovesNoRoot) {
+  store_->before_next("put c/i/ns/docs/tombstone", [&] { clock_.advance(7s); });
+  store_->before_next_answer("put c/i/ns/docs/lease", [&] { take_over(); });
+  EXPECT_EQ(failure_of(a_->publish_tombstone("docs", 1)), "not the writer for docs (holder: b)");
+  EXPECT_TRUE(look().root);
+}
+
+TEST_F(CasStateTest, ABranchEndsWithTheTenureOfItsSource) {
+  must(seal(11));
+  clock_.advance(5s);
+  const uint64_t epoch = must(a_->ensure_writer("fork", S3, 2));
+  store_->before_next("put c/i/ns/fork/tree/", [&] {
+    clock_.advance(PAST_THE_LEASE - 5s);
+    must(b_->ensure_writer("docs", S3, 0));
+  });
+  EXPECT_EQ(failure_of(a_->branch("docs", "fork", epoch)), "not the writer for docs (holder: b)");
+}
+
 TEST_F(CasStateTest, NoRootIsPublishedOverATombstoneOfItsEpoch) {
   must(a_->publish_tombstone("docs", 1));
   EXPECT_THAT(failure_of(a_->publish_root("docs", {.epoch = 1})),

@@ -184,6 +184,8 @@ Status RootPublisher::branch(const std::string& source, const std::string& targe
 
   KORVEL_TRY_VOID(prepare_first_root(target, target_epoch));
   KORVEL_TRY_VOID(objects.put());
+  // Until the target's root names the segments, only the source's keeps them from the collector.
+  KORVEL_TRY_VOID(tenures_.confirm_writer(source, origin->root.incarnation));
   const Result<std::string> version = swap_root(target, root, std::nullopt);
   if (version) return {};
   if (!version.error().is<ServerError::RootRaced>()) return std::unexpected(version.error());

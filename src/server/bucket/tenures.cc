@@ -9,6 +9,12 @@
 #include "server/common/bucket_errors.h"
 
 namespace korvel::server {
+namespace {
+
+// A bucket whose answers keep taking longer than a lease lasts can have no writer.
+constexpr int ACQUIRES_MAX = 2;
+
+}  // namespace
 
 Tenures::Term Tenures::Tenure::term() const {
   const std::lock_guard lock(mutex_);
@@ -52,6 +58,17 @@ Result<uint64_t> Tenures::ensure_in_turn(const std::string& name, Tenure& tenure
     return epoch;
   }
 
+  // A grant that has expired on its way says nothing of who is the writer now.
+  for (int attempt = 0; attempt < ACQUIRES_MAX; ++attempt) {
+    KORVEL_TRY(epoch, acquire(name, tenure, mode, epoch_floor));
+    if (is_valid_for(tenure.term(), {})) return epoch;
+  }
+  return not_writer(name, "");
+}
+
+Result<uint64_t> Tenures::acquire(const std::string& name, Tenure& tenure, CommitMode mode,
+                                  uint64_t epoch_floor) {
+  const Term term = tenure.term();
   // Taken before the request: its answer may have been on the way for any length of time.
   const std::chrono::nanoseconds asked_at = clock_.monotonic();
   const Result<LeaseGrant> grant = leases_.acquire({

@@ -78,6 +78,8 @@ class Tenures {
   bool is_valid_for(const Term& term, std::chrono::nanoseconds duration) const;
   Result<uint64_t> ensure_in_turn(const std::string& name, Tenure& tenure, CommitMode mode,
                                   uint64_t epoch_floor);
+  Result<uint64_t> acquire(const std::string& name, Tenure& tenure, CommitMode mode,
+                           uint64_t epoch_floor);
   Status release_in_turn(const std::string& name, Tenure& tenure);
   Result<uint64_t> highest_epoch_used(const std::string& name) const;
 

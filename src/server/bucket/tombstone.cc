@@ -45,9 +45,10 @@ Status write_tombstone(const Bucket& bucket, const std::string& name, const Tomb
   } else if (!stored.error().is<objstore::ObjectStoreError::NotFound>()) {
     return store_error("reading tombstone", stored.error());
   }
-  KORVEL_TRY_VOID(
-      from_store("publishing tombstone", bucket.store().put(key, tombstone.encode(), condition)));
-  return {};
+  const auto put = bucket.store().put(key, tombstone.encode(), condition);
+  if (put) return {};
+  if (put.error().is_lost_race()) return not_writer(name, "");
+  return store_error("publishing tombstone", put.error());
 }
 
 }  // namespace korvel::server

@@ -156,6 +156,14 @@ TEST_F(NodesTest, APublicationInDoubtLosesAndRepeatsNothing) {
   EXPECT_EQ(in_bucket(), (DocIds{"a1", "a2", "a3"}));
 }
 
+TEST_F(NodesTest, WhatWasNotPublishedIsNotCheckpointed) {
+  a_.create("ns");
+  store_->fail_next(PUT_ROOT);
+  EXPECT_FALSE(a_->set_schema("ns", SCHEMA));
+  a_.restart();
+  EXPECT_EQ(must(a_->get_schema("ns")), std::nullopt);
+}
+
 TEST_F(NodesTest, ARepeatWithFlushUploadsWhatTheFirstAttemptDidNot) {
   a_.create("ns", CommitMode::Memory);
   store_->fail_next(PUT_WAL);

@@ -13,6 +13,10 @@ void ScriptedStore::before_next(std::string pattern, std::function<void()> meanw
   add({.pattern = std::move(pattern), .meanwhile = std::move(meanwhile)});
 }
 
+void ScriptedStore::before_next_answer(std::string pattern, std::function<void()> meanwhile) {
+  add({.pattern = std::move(pattern), .before_answer = std::move(meanwhile)});
+}
+
 void ScriptedStore::fail_next(std::string pattern) {
   add({.pattern = std::move(pattern), .carried_out = false, .answered = false});
 }
@@ -45,7 +49,11 @@ auto ScriptedStore::play(std::string_view verb, std::string_view key, const Requ
     }
   }
   if (cue.meanwhile) cue.meanwhile();
-  if (cue.answered) return request();
+  if (cue.answered) {
+    auto answer = request();
+    if (cue.before_answer) cue.before_answer();
+    return answer;
+  }
   if (cue.carried_out) std::ignore = request();
   return decltype(request())(objstore::other_failure("injected"));
 }

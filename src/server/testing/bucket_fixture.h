@@ -27,6 +27,8 @@ class ScriptedStore final : public objstore::ForwardingStore {
   // Each acts once, on the next request that matches.
   // `meanwhile` runs before the request is carried out, and may use the store.
   void before_next(std::string pattern, std::function<void()> meanwhile);
+  // Or after that, while its answer is on the way.
+  void before_next_answer(std::string pattern, std::function<void()> meanwhile);
   void fail_next(std::string pattern);
   // The request is carried out and reported as failed.
   void lose_next_answer(std::string pattern);
@@ -47,6 +49,7 @@ class ScriptedStore final : public objstore::ForwardingStore {
   struct Cue {
     std::string pattern;
     std::function<void()> meanwhile{};
+    std::function<void()> before_answer{};
     bool carried_out = true;
     bool answered = true;
   };
