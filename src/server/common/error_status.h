@@ -21,10 +21,6 @@ grpc::Status into_status(const ServerError& error);
 inline grpc::Status status_of(const CallResult<void>& result) {
   return result ? grpc::Status::OK : result.error();
 }
-inline CallResult<void> result_of(grpc::Status status) {
-  if (status.ok()) return {};
-  return std::unexpected(std::move(status));
-}
 
 // `return invalid_argument("...")` in a function that returns a CallResult.
 inline std::unexpected<grpc::Status> invalid_argument(const std::string& message) {

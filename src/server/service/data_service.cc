@@ -53,11 +53,13 @@ CallResult<void> export_pages(Engine& engine, const v1::ExportRequest& request,
   std::string cursor = request.cursor();
   std::optional<ServerError> incomplete;
   do {
-    KORVEL_TRY(
-        page, engine_call([&] { return engine.export_page(request.namespace_(), cursor, parts); }));
-    if (page.incomplete) incomplete = page.incomplete;
-    if (!pages.send(to_export_response(page)) || page.documents.empty()) break;
-    cursor = std::move(page.next_cursor);
+    CallResult<ExportPage> page =
+        engine_call([&] { return engine.export_page(request.namespace_(), cursor, parts); });
+    // A client that was only told to try again would go on from its cursor, behind the gap.
+    if (!page) return std::unexpected(incomplete ? into_status(*incomplete) : page.error());
+    if (page->incomplete) incomplete = page->incomplete;
+    if (!pages.send(to_export_response(*page)) || page->documents.empty()) break;
+    cursor = std::move(page->next_cursor);
   } while (!cursor.empty());
   if (incomplete) return std::unexpected(into_status(*incomplete));
   return {};

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "proto/codec/message_codec.h"
+
 namespace korvel::server::service {
 namespace {
 
@@ -57,7 +59,7 @@ void fill_passage(Passage& passage, v1::Passage& wire) {
   wire.set_span_start(passage.span_start);
   wire.set_span_end(passage.span_end);
   for (std::string& heading : passage.heading_path) wire.add_heading_path(std::move(heading));
-  wire.set_score(passage.score);
+  wire.set_score(proto::unsigned_zero(passage.score));
   wire.set_text(std::move(passage.text));
   for (const HighlightSpan& span : passage.highlights) {
     v1::HighlightSpan& highlight = *wire.add_highlights();
@@ -110,7 +112,7 @@ void fill_version(const index::DocVersionId& version, v1::DocVersionId& wire) {
 void fill_hit(MaterializedHit hit, v1::Hit& wire) {
   fill_version(hit.identity, *wire.mutable_doc_version());
   wire.set_doc_id(std::move(hit.doc_id));
-  wire.set_score(hit.score);
+  wire.set_score(proto::unsigned_zero(hit.score));
   for (Passage& passage : hit.passages) fill_passage(passage, *wire.add_passages());
   for (const auto& [name, value] : hit.fields) (*wire.mutable_fields())[name] = value;
 }
@@ -122,7 +124,7 @@ v1::Receipt to_wire_receipt(const Receipt& receipt) {
   wire.set_segments_skipped_bloom(receipt.segments_skipped_bloom);
   wire.set_segments_dropped(receipt.segments_dropped);
   if (receipt.omitted_bound != coordinator::NOTHING_OMITTED)
-    wire.set_omitted_bound(receipt.omitted_bound);
+    wire.set_omitted_bound(proto::unsigned_zero(receipt.omitted_bound));
   wire.set_candidates_examined(receipt.candidates_examined);
   wire.set_frames_read(receipt.frames_read);
   wire.set_frames_skipped(receipt.frames_skipped);

@@ -33,10 +33,8 @@ std::vector<std::string> live_query_addresses(Engine& engine) {
 }
 
 CallResult<void> embed_leg(const ModelHost& models, QueryParams& params, std::string_view text) {
-  if (!params.vector.empty()) {
-    return std::unexpected(grpc::Status(grpc::StatusCode::INVALID_ARGUMENT,
-                                        "vector and vector_text are mutually exclusive"));
-  }
+  if (!params.vector.empty())
+    return invalid_argument("vector and vector_text are mutually exclusive");
   KORVEL_TRY_ASSIGN(params.vector, run_task("embed task", [&] { return models.embed(text); }));
   return {};
 }
@@ -112,25 +110,22 @@ CallResult<QueryOutcome> run_and_rerank(Engine& engine, const ModelHost& models,
 
 }  // namespace
 
-grpc::Status require_query_role(Engine& engine) {
+CallResult<void> require_query_role(Engine& engine) {
   const Roles& roles = engine.options().roles;
-  if (roles.has(Roles::QUERY)) return grpc::Status::OK;
+  if (roles.has(Roles::QUERY)) return {};
   const std::vector<std::string> addresses = live_query_addresses(engine);
-  return {
+  return std::unexpected(grpc::Status(
       grpc::StatusCode::FAILED_PRECONDITION,
       fmt::format("this node does not serve queries (roles: {}); query nodes: {}",
                   base::quoted_list(roles.names),
-                  addresses.empty() ? "none live" : fmt::to_string(fmt::join(addresses, ", ")))};
+                  addresses.empty() ? "none live" : fmt::to_string(fmt::join(addresses, ", ")))));
 }
 
-grpc::Status apply_model_legs(const ModelHost& models, QueryParams& params,
-                              std::string_view vector_text) {
-  CallResult<void> applied;
-  if (!vector_text.empty()) applied = embed_leg(models, params, vector_text);
-  if (applied && params.sparse && models.sparse_expander() != nullptr) {
-    applied = expansion_leg(models, params);
-  }
-  return applied ? grpc::Status::OK : applied.error();
+CallResult<void> apply_model_legs(const ModelHost& models, QueryParams& params,
+                                  std::string_view vector_text) {
+  if (!vector_text.empty()) KORVEL_TRY_VOID(embed_leg(models, params, vector_text));
+  if (params.sparse && models.sparse_expander() != nullptr) return expansion_leg(models, params);
+  return {};
 }
 
 CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models,

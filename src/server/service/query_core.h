@@ -6,8 +6,6 @@
 
 #include <string_view>
 
-#include <grpcpp/support/status.h>
-
 #include "server/common/error_status.h"
 #include "server/common/server_error.h"
 #include "server/query/local_run.h"
@@ -26,12 +24,12 @@ class QueryCoordinator;
 namespace service {
 
 // Refuses on a node without the query role, and names the nodes that have it.
-grpc::Status require_query_role(Engine& engine);
+CallResult<void> require_query_role(Engine& engine);
 
 // Turns `vector_text` into the query's vector, and has a sparse query expanded where the node has a
 // model for that.
-grpc::Status apply_model_legs(const ModelHost& models, QueryParams& params,
-                              std::string_view vector_text);
+CallResult<void> apply_model_legs(const ModelHost& models, QueryParams& params,
+                                  std::string_view vector_text);
 
 // From the result cache, or else run, reranked and cached. With live peers the run is the
 // coordinator's; without, it is this node's alone, under an engine-call permit.

@@ -212,7 +212,7 @@ TEST_F(QueryCoreTest, RefusesWithCodeAndText) {
   for (const auto& test : cases) {
     QueryParams params = test.params;
     if (params.namespace_name.empty()) params.namespace_name = "docs";
-    grpc::Status status = apply_model_legs(models_, params, test.vector_text);
+    grpc::Status status = status_of(apply_model_legs(models_, params, test.vector_text));
     if (test.ids_only) {
       const auto streamed = stream_query(*engine_, params, [](auto) { return true; });
       if (!streamed) status = into_status(streamed.error());
@@ -246,7 +246,7 @@ class QueryCoreWithModelsTest : public QueryCoreTest {
 
   std::string ids_of(QueryParams params, std::string_view vector_text = "") {
     params.namespace_name = "docs";
-    EXPECT_TRUE(apply_model_legs(models_, params, vector_text).ok());
+    EXPECT_TRUE(apply_model_legs(models_, params, vector_text));
     std::string ids;
     const QueryOutcome outcome = ask(params).value();
     for (const MaterializedHit& hit : outcome.hits) ids += hit.doc_id;
@@ -262,7 +262,7 @@ TEST_F(QueryCoreWithModelsTest, ModelsMakeTheVectorAndTheSparseWeights) {
   EXPECT_EQ(ids_of({.terms = {"grease"}, .sparse = true}), "d1");
 
   QueryParams params{.terms = {"grease"}, .sparse = true};
-  ASSERT_TRUE(apply_model_legs(models_, params, "").ok());
+  ASSERT_TRUE(apply_model_legs(models_, params, ""));
   EXPECT_THAT(params.terms, ElementsAre("grease", "oil"));
   EXPECT_THAT(*params.sparse_terms, ElementsAre(Field(&index::SparseTerm::term, "grease"),
                                                 Field(&index::SparseTerm::term, "oil")));
@@ -276,10 +276,10 @@ TEST_F(QueryCoreWithModelsTest, RerankingLooksDeeperThanKAndAnswersWithK) {
 }
 
 TEST_F(QueryCoreTest, ANodeWithoutTheRoleSaysWhichItHas) {
-  EXPECT_TRUE(require_query_role(*engine_).ok());
+  EXPECT_TRUE(require_query_role(*engine_));
   engine_.options().roles = {{"writer", "indexer"}};
   engine_.restart();
-  const grpc::Status status = require_query_role(*engine_);
+  const grpc::Status status = status_of(require_query_role(*engine_));
   EXPECT_EQ(status.error_code(), grpc::StatusCode::FAILED_PRECONDITION);
   EXPECT_EQ(status.error_message(), R"(this node does not serve queries (roles: ["writer", )"
                                     R"("indexer"]); query nodes: none live)");
@@ -331,9 +331,11 @@ TEST_F(QueryCoreOnABucketTest, ANodeWithoutTheRoleNamesThoseThatHaveIt) {
   clock_.advance(std::chrono::minutes(1));
   writer_->membership()->beat();
   reader_->membership()->beat();
-  EXPECT_THAT(require_query_role(*writer_).error_message(), HasSubstr("; query nodes: reader:1"));
+  EXPECT_THAT(status_of(require_query_role(*writer_)).error_message(),
+              HasSubstr("; query nodes: reader:1"));
   clock_.advance(std::chrono::minutes(1));
-  EXPECT_THAT(require_query_role(*writer_).error_message(), HasSubstr("; query nodes: none live"));
+  EXPECT_THAT(status_of(require_query_role(*writer_)).error_message(),
+              HasSubstr("; query nodes: none live"));
 }
 
 }  // namespace

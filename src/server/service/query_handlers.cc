@@ -10,6 +10,7 @@
 #include "server/common/engine_call.h"
 #include "server/query/local_run.h"
 #include "server/query/rank_fusion.h"
+#include "server/service/answer_size.h"
 #include "server/service/query_conversion.h"
 #include "server/service/query_core.h"
 #include "server/state/engine.h"
@@ -93,7 +94,7 @@ CallResult<void> QueryHandlers::query(const v1::QueryRequest& request,
     return invalid_argument(
         "ids_only is a QueryStream mode (QX-021); unary Query materializes hits");
   }
-  KORVEL_TRY_VOID(check_role());
+  KORVEL_TRY_VOID(service::require_query_role(engine_));
   KORVEL_TRY(outcome, run_with_models(request));
   response = service::to_query_response(std::move(outcome));
   return {};
@@ -102,7 +103,7 @@ CallResult<void> QueryHandlers::query(const v1::QueryRequest& request,
 CallResult<void> QueryHandlers::query_stream(const v1::QueryStreamRequest& request,
                                              Frames& frames) {
   if (!request.has_query()) return invalid_argument("QueryStreamRequest without query");
-  KORVEL_TRY_VOID(check_role());
+  KORVEL_TRY_VOID(service::require_query_role(engine_));
   frames.open();
   const v1::QueryRequest& query = request.query();
   return query.ids_only() ? stream_ids(query, frames) : stream_hits(query, frames);
@@ -110,7 +111,7 @@ CallResult<void> QueryHandlers::query_stream(const v1::QueryStreamRequest& reque
 
 CallResult<void> QueryHandlers::multi_query(const v1::MultiQueryRequest& request,
                                             v1::MultiQueryResponse& response) {
-  KORVEL_TRY_VOID(check_role());
+  KORVEL_TRY_VOID(service::require_query_role(engine_));
   if (request.variants().empty()) return invalid_argument("no variants");
   if (request.variants_size() > VARIANTS_MAX)
     return invalid_argument(fmt::format("more than {} variants", VARIANTS_MAX));
@@ -128,26 +129,27 @@ CallResult<void> QueryHandlers::multi_query(const v1::MultiQueryRequest& request
 
 CallResult<void> QueryHandlers::batch_query(const v1::BatchQueryRequest& request,
                                             v1::BatchQueryResponse& response) {
-  KORVEL_TRY_VOID(check_role());
-  return engine_call([&]() -> Status {
+  KORVEL_TRY_VOID(service::require_query_role(engine_));
+  uint64_t answer_bytes = 0;
+  KORVEL_TRY_VOID(engine_call([&]() -> Status {
     BatchRun batch(engine_);
     uint32_t index = 0;
     for (const v1::QueryRequest& query : request.queries()) {
       v1::BatchQueryResult& result = *response.add_results();
       result.set_index(index++);
       fill_batch_result(batch.run(query), result);
+      answer_bytes += result.ByteSizeLong() + ITEM_FRAME_BYTES;
+      if (answer_bytes > ANSWER_BYTES_MAX) break;
     }
     return {};
-  });
-}
-
-CallResult<void> QueryHandlers::check_role() {
-  return result_of(service::require_query_role(engine_));
+  }));
+  if (answer_bytes > ANSWER_BYTES_MAX) return std::unexpected(answer_too_large("queries"));
+  return {};
 }
 
 CallResult<QueryOutcome> QueryHandlers::run_with_models(const v1::QueryRequest& request) {
   QueryParams params = service::to_query_params(request);
-  KORVEL_TRY_VOID(result_of(service::apply_model_legs(models_, params, request.vector_text())));
+  KORVEL_TRY_VOID(service::apply_model_legs(models_, params, request.vector_text()));
   return service::run_query(engine_, models_, coordinator_, std::move(params));
 }
 

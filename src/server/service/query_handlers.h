@@ -30,7 +30,6 @@ class QueryHandlers {
                                v1::BatchQueryResponse& response);
 
  private:
-  CallResult<void> check_role();
   CallResult<QueryOutcome> run_with_models(const v1::QueryRequest& request);
   CallResult<void> stream_hits(const v1::QueryRequest& request, Frames& frames);
   CallResult<void> stream_ids(const v1::QueryRequest& request, Frames& frames);

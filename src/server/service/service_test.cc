@@ -3,6 +3,7 @@
 
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <functional>
 #include <set>
 #include <thread>
@@ -20,6 +21,7 @@
 #include "server/service/namespace_service.h"
 #include "server/state/engine.h"
 #include "server/testing/must.h"
+#include "storage/gc/segment_purge.h"
 
 namespace korvel::server {
 namespace {
@@ -182,6 +184,38 @@ TEST(ServiceTest, ATailAtItsCeilingShedsWrites) {
   expect_overloaded(node.write("docs", "d", 4, 1), "tail_backlog", 7);
   must(node.engine->seal("docs"));
   EXPECT_TRUE(node.write("docs", "d", 4, 1).ok());
+}
+
+TEST(ServiceTest, AnExportSendsWhatItCanReadAndEndsWithWhatItCannot) {
+  TestNode node({.seal_threshold = 10});
+  ASSERT_TRUE(node.write("docs", "d", 0, 600).ok());
+  const storage::SegmentRef lost = must(node.engine->view("docs"))->sealed()[0].record.segment;
+  must(storage::gc::purge_segment(node.engine->storage(), lost));
+
+  TestNode::Ids ids;
+  const grpc::Status status = node.export_ids("docs", ids);
+  EXPECT_EQ(ids.size(), 590u);
+  EXPECT_EQ(status.error_code(), StatusCode::FAILED_PRECONDITION);
+  EXPECT_TRUE(status.error_message().starts_with("namespace docs references 1 segment(s)"));
+
+  std::vector<EngineCallPermit> permits;
+  EXPECT_EQ(node.export_ids("docs", ids, [&] { permits = take_every_permit(); }).error_message(),
+            status.error_message())
+      << "a later refusal must not hide the gap";
+}
+
+TEST(ServiceTest, ADistanceOfZeroHasNoSign) {
+  TestNode node({.vector_metric = vector::VectorMetric::Euclidean});
+  must(node.engine->write(
+      {.namespace_name = "docs", .documents = {{.doc_id = "a", .vector = {1}}}}));
+  v1::QueryRequest request;
+  request.set_namespace_("docs");
+  request.add_vector(1);
+  v1::QueryResponse response;
+  ASSERT_TRUE(node.data->query(request, response).ok());
+  ASSERT_EQ(response.hits_size(), 1);
+  EXPECT_EQ(response.hits(0).score(), 0);
+  EXPECT_FALSE(std::signbit(response.hits(0).score()));
 }
 
 // Writers, seals and readers on "docs", while "other" is created, written and deleted under its

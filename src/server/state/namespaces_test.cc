@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "server/state/merges.h"
+#include "server/state/publisher.h"
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
 #include "server/view/tail_journal.h"
@@ -81,6 +82,47 @@ TEST(Namespaces, ADeletionThatStoppedBeforeTheJournalIsFinishedFirst) {
   node.write("ns", {"new"});
   node.restart();
   EXPECT_EQ(node.exported_ids("ns"), DocIds{"new"});
+}
+
+// A stored manifest that is ahead of the node refuses so many checkpoints.
+void fail_next_checkpoints(Engine& engine, uint64_t count) {
+  storage::RegionManifest manifest =
+      *must(storage::region_manifest::load(engine.storage(), NODE_REGION));
+  manifest.checkpoint_generation += count;
+  storage::MetaBatch batch{.fill_in_dedup_root = true};
+  batch.manifest.emplace(NODE_REGION, std::move(manifest));
+  must(storage::commit_meta_batch(engine.storage(), batch));
+}
+
+TEST(Namespaces, AChangeWhoseCheckpointFailsChangesNothing) {
+  TestEngine node;
+  node.create("ns");
+  node.write("ns", {"sealed"});
+  node.seal_all("ns");
+  node.write("ns", {"unsealed"}, "m");
+
+  fail_next_checkpoints(*node, 4);
+  for (const std::string& failure :
+       {failure_of(node->seal("ns")), failure_of(node->set_retention("ns", 5000, UINT64_MAX)),
+        failure_of(node->delete_namespace("ns", true)),
+        failure_of(node->create_namespace("other", {}, 0))}) {
+    EXPECT_THAT(failure, HasSubstr("checkpoint_generation"));
+  }
+  const auto expect_unchanged = [&] {
+    EXPECT_EQ(must(node->list_namespaces()).size(), 1);
+    EXPECT_EQ(node.view("ns")->ttl_ms, 0);
+    EXPECT_TRUE(node.write("ns", {"unsealed"}, "m").deduplicated);
+    EXPECT_EQ(node.exported_ids("ns"), (DocIds{"sealed", "unsealed"}));
+  };
+  expect_unchanged();
+  node.restart();
+  expect_unchanged();
+
+  fail_next_checkpoints(*node, 1);
+  EXPECT_FALSE(node->seal("ns"));
+  node.seal_all("ns");
+  node.restart();
+  expect_unchanged();
 }
 
 TEST(Documents, AFullLastPageIsFollowedByAnEmptyOne) {

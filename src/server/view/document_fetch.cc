@@ -4,6 +4,7 @@
 #include <functional>
 #include <queue>
 #include <ranges>
+#include <unordered_map>
 #include <utility>
 
 #include <fmt/core.h>
@@ -19,6 +20,8 @@ namespace {
 using index::DocVersionId;
 
 constexpr std::string_view CURSOR_MAGIC = "QXEXC2";
+// No message of 2 GiB can be sent, and the document that passes this bound must still fit.
+constexpr uint64_t COLLECTED_BYTES_MAX = (uint64_t{2} << 30) - (128 << 20);
 
 std::string encode_cursor(const DocVersionId& last_exported) {
   std::string cursor(CURSOR_MAGIC);
@@ -40,6 +43,28 @@ Result<std::optional<DocVersionId>> decode_cursor(std::string_view cursor) {
   return DocVersionId{base::load_be64(words), base::load_be64(words + sizeof(uint64_t))};
 }
 
+// At least what it takes in memory, and in a message.
+uint64_t size_of(const FetchedDocument& document) {
+  uint64_t bytes = sizeof(document) + document.doc_id.size() + document.text.size();
+  for (const auto& field : document.fields)
+    bytes += sizeof(field) + field.first.size() + field.second.size();
+  return bytes;
+}
+
+using UnsealedById = std::unordered_map<std::string_view, std::vector<const TailDoc*>>;
+
+// Has an entry for each of `doc_ids`.
+UnsealedById find_unsealed(const Tail& tail, std::span<const std::string> doc_ids) {
+  UnsealedById found;
+  if (doc_ids.empty()) return found;
+  for (const std::string& doc_id : doc_ids) found.try_emplace(doc_id);
+  for (const Tail::Doc& doc : tail.docs()) {
+    const auto wanted = found.find(StoredFields(doc->fields).doc_id());
+    if (wanted != found.end()) wanted->second.push_back(doc.get());
+  }
+  return found;
+}
+
 // Reads the documents of one view into an answer. The tail is read as it is, for indexing it would
 // cost more than all the rest, and again after every write or seal.
 class DocumentCollector {
@@ -55,18 +80,23 @@ class DocumentCollector {
   // Up to a page of those behind `last`, each version once.
   Status add_page(std::optional<DocVersionId> last);
   // Both return whether there was any.
-  Result<bool> add_by_id(std::string_view doc_id);
+  Result<bool> add_by_id(std::string_view doc_id, std::span<const TailDoc* const> unsealed);
   Result<bool> add_by_version(const DocVersionId& version);
+
+  bool is_full() const { return bytes_ > COLLECTED_BYTES_MAX; }
+  bool has_full_page() const { return documents_.size() >= ExportPage::DOCS_MAX || is_full(); }
 
  private:
   Status add(const QueryUnit& segment, uint32_t docno);
-  void add(const TailDoc& doc);
+  Status add(const TailDoc& doc);
+  Status keep(FetchedDocument document);
 
   const std::span<const QueryUnit> segments_;
   const std::span<const Tail::Doc> tail_;
   const std::shared_ptr<storage::TextSource> texts_;
   const DocumentParts parts_;
   std::vector<FetchedDocument>& documents_;
+  uint64_t bytes_ = 0;
 };
 
 const DocVersionId& version_of(const Tail::Doc& doc) { return doc->identity; }
@@ -109,10 +139,10 @@ Status DocumentCollector::add_page(std::optional<DocVersionId> last) {
   auto unsealed = std::ranges::partition_point(
       tail_, [&](const Tail::Doc& doc) { return version_of(doc) <= last; });
 
-  while (documents_.size() < ExportPage::DOCS_MAX && (!walks.empty() || unsealed != tail_.end())) {
+  while (!has_full_page() && (!walks.empty() || unsealed != tail_.end())) {
     if (walks.empty() ||
         (unsealed != tail_.end() && version_of(*unsealed) < walks.top().version())) {
-      if (version_of(*unsealed) != last) add(**unsealed);
+      if (version_of(*unsealed) != last) KORVEL_TRY_VOID(add(**unsealed));
       last = version_of(*unsealed++);
       continue;
     }
@@ -126,14 +156,14 @@ Status DocumentCollector::add_page(std::optional<DocVersionId> last) {
   return {};
 }
 
-Result<bool> DocumentCollector::add_by_id(std::string_view doc_id) {
+Result<bool> DocumentCollector::add_by_id(std::string_view doc_id,
+                                          std::span<const TailDoc* const> unsealed) {
   const size_t before = documents_.size();
   for (const QueryUnit& segment : segments_) {
     KORVEL_TRY(lookup, segment.docnos_for_id(doc_id));
     for (const uint32_t docno : lookup.docnos) KORVEL_TRY_VOID(add(segment, docno));
   }
-  for (const Tail::Doc& doc : tail_)
-    if (StoredFields(doc->fields).doc_id() == doc_id) add(*doc);
+  for (const TailDoc* doc : unsealed) KORVEL_TRY_VOID(add(*doc));
   return documents_.size() > before;
 }
 
@@ -146,12 +176,12 @@ Result<bool> DocumentCollector::add_by_version(const DocVersionId& version) {
   }
   const auto unsealed = std::ranges::lower_bound(tail_, version, {}, version_of);
   if (unsealed == tail_.end() || version_of(*unsealed) != version) return false;
-  add(**unsealed);
+  KORVEL_TRY_VOID(add(**unsealed));
   return true;
 }
 
 Status DocumentCollector::add(const QueryUnit& segment, uint32_t docno) {
-  FetchedDocument& document = documents_.emplace_back();
+  FetchedDocument document;
   document.version = *segment.reader().identity(docno);
   KORVEL_TRY_VOID(segment.visit_document(
       docno, [&](const StoredFields& fields, std::optional<std::string_view> text) {
@@ -163,15 +193,25 @@ Status DocumentCollector::add(const QueryUnit& segment, uint32_t docno) {
     KORVEL_TRY(text, segment.stored_document(docno, texts_.get()));
     document.text = std::move(text).value_or("");
   }
-  return {};
+  return keep(std::move(document));
 }
 
-void DocumentCollector::add(const TailDoc& doc) {
-  FetchedDocument& document = documents_.emplace_back();
+Status DocumentCollector::add(const TailDoc& doc) {
+  FetchedDocument document;
   document.version = doc.identity;
   document.doc_id = StoredFields(doc.fields).doc_id();
   if (parts_.fields) document.fields = doc.fields;
   if (parts_.text) document.text = doc.text;
+  return keep(std::move(document));
+}
+
+// A short request can name one long document any number of times.
+Status DocumentCollector::keep(FetchedDocument document) {
+  if (is_full())
+    return invalid_request("the answer would be too large: ask for fewer documents in one call");
+  bytes_ += size_of(document);
+  documents_.push_back(std::move(document));
+  return {};
 }
 
 }  // namespace
@@ -181,9 +221,9 @@ Result<ExportPage> export_page(Units& units, const NamespaceView& view, std::str
   KORVEL_TRY(last, decode_cursor(cursor));
   KORVEL_TRY(open, units.open_hydrated_segments(view));
   ExportPage page;
-  KORVEL_TRY_VOID(DocumentCollector(units, view, open, parts, page.documents).add_page(last));
-  if (page.documents.size() == ExportPage::DOCS_MAX)
-    page.next_cursor = encode_cursor(page.documents.back().version);
+  DocumentCollector collector(units, view, open, parts, page.documents);
+  KORVEL_TRY_VOID(collector.add_page(last));
+  if (collector.has_full_page()) page.next_cursor = encode_cursor(page.documents.back().version);
   if (const Status whole = check_none_dropped(view, open); !whole) page.incomplete = whole.error();
   return page;
 }
@@ -196,8 +236,9 @@ Result<FetchedDocuments> get_documents(Units& units, const NamespaceView& view,
   KORVEL_TRY_VOID(check_none_dropped(view, open));
   FetchedDocuments fetched;
   DocumentCollector collector(units, view, open, parts, fetched.documents);
+  const UnsealedById unsealed = find_unsealed(view.tail, doc_ids);
   for (const std::string& doc_id : doc_ids) {
-    KORVEL_TRY(found, collector.add_by_id(doc_id));
+    KORVEL_TRY(found, collector.add_by_id(doc_id, unsealed.at(doc_id)));
     if (!found) fetched.misses.push_back(doc_id);
   }
   for (const DocVersionId& version : versions) {

@@ -61,6 +61,25 @@ TEST_F(TailJournalTest, PrunesWholeRecordsOfItsOwnNamespaceAndEpochs) {
   EXPECT_EQ(stored("ab"), Seqs{1});
 }
 
+TEST_F(TailJournalTest, IsCompactedOnlyOnceMoreIsDeadThanLives) {
+  for (const uint64_t seq : {1, 2, 3}) append("a", 1, {seq});
+  must(journal_.prune("a", 2, ANY));
+  must(journal_.compact_if_mostly_dead());
+  EXPECT_EQ(db_->disk_usage().table_bytes, 0);
+
+  must(journal_.prune("a", 3, ANY));
+  must(journal_.compact_if_mostly_dead());
+  const uint64_t compacted_bytes = db_->disk_usage().table_bytes;
+  EXPECT_GT(compacted_bytes, 0);
+
+  append("b", 1, {1});
+  must(journal_.prune("b", 2, ANY));
+  append("a", 1, {4});
+  must(journal_.compact_if_mostly_dead());
+  EXPECT_EQ(db_->disk_usage().table_bytes, compacted_bytes) << "the dead are counted anew";
+  EXPECT_EQ(stored("a"), (Seqs{3, 4}));
+}
+
 TEST_F(TailJournalTest, ADamagedRecordIsAnErrorUntilItIsCleared) {
   append("a", 1, {1});
   must(db_->write(db_->cf().w_tail, "\0\1a\0\0\0\0\0\0\0\2"s, "\7"));
