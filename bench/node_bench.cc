@@ -5,51 +5,24 @@
 // Times are wall times, with the clients on the same machine; `node_cpu_s` is the node's share.
 
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <memory>
 #include <random>
 #include <thread>
 
 #include <benchmark/benchmark.h>
-#include <fmt/format.h>
 
-#include "base/env_text.h"
-#include "base/number_text.h"
-#include "base/text.h"
-#include "index/testing/natural_text.h"
-#include "node.h"
+#include "node_load.h"
 
 namespace korvel::tests {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-constexpr size_t TEXT_BYTES = 430;
 constexpr double MIB = 1 << 20;
-const uint64_t TEXTS =
-    base::parse_u64(base::env_text("KORVEL_BENCH_TEXTS").value_or("")).value_or(280'000);
+const uint64_t TEXTS = text_count_or(280'000);
 
-double seconds_since(Clock::time_point start) {
-  return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
-const std::string& texts_file() {
-  static const base::TempDir directory;
-  static const std::string path = [] {
-    std::ofstream file(directory.file("texts.jsonl"));
-    for (uint64_t i = 0; i < TEXTS; ++i) {
-      file << fmt::format("{{\"doc_id\": \"doc-{}\", \"text\": {}}}\n", i,
-                          base::quoted(index::natural_text(i, TEXT_BYTES)));
-    }
-    return directory.file("texts.jsonl");
-  }();
-  return path;
-}
-
-void ingest(const Node& node) {
-  const Outcome outcome = node.run({"ingest", "--namespace", "docs", texts_file()});
-  if (outcome.status != 0) throw std::runtime_error(outcome.err);
+const TextsFile& texts_file() {
+  static const TextsFile file(TEXTS);
+  return file;
 }
 
 double disk_mib(const Node& node) {
@@ -58,16 +31,6 @@ double disk_mib(const Node& node) {
   for (const auto& entry : std::filesystem::recursive_directory_iterator(node.data_dir()))
     if (const auto size = entry.file_size(vanished); !vanished) bytes += static_cast<double>(size);
   return bytes / MIB;
-}
-
-double peak_memory_mib(Node& node) {
-  std::ifstream status(fmt::format("/proc/{}/status", node.process().pid()));
-  std::string word;
-  while (status >> word && word != "VmHWM:") {
-  }
-  double kib = 0;
-  status >> kib;
-  return kib / 1024;
 }
 
 double cpu_seconds(Node& node) {
@@ -85,7 +48,7 @@ struct LoadedNode {
               .settings = {{"query.result_cache_mb", "0"}}}) {
     texts_file();
     const auto start = Clock::now();
-    ingest(node);
+    texts_file().ingest_into(node);
     acknowledged_s = seconds_since(start);
     // The last few wait for the sweep to see them at rest, which says nothing of speed.
     const auto tail_is_below = [&](double docs) { return node.gauge("tail_docs") < docs; };
@@ -117,18 +80,12 @@ void ingest_and_seal(benchmark::State& state) {
   state.counters["node_cpu_s"] = cpu_seconds(loaded.node);
 }
 
-// Three words each: a common one, a middling one and a rare one. Returns how many were answered.
+// Returns how many were answered.
 uint64_t query_until(const Node& node, Clock::time_point end, uint64_t seed) {
   const NodeClient client(node.url());
   std::mt19937_64 random(seed);
   uint64_t answered = 0;
-  for (; Clock::now() < end; ++answered) {
-    v1::QueryRequest request;
-    request.set_namespace_("docs");
-    for (const uint64_t ranks : {100, 2'000, 40'000})
-      request.add_terms(index::natural_word(random() % ranks));
-    must(client.query(request));
-  }
+  for (; Clock::now() < end; ++answered) must(client.query(three_words(random)));
   return answered;
 }
 
@@ -162,7 +119,7 @@ void export_all(benchmark::State& state) {
 void start_with_full_journal(benchmark::State& state) {
   Node node({.flags = {"--seal-threshold", std::to_string(2 * TEXTS)},
              .settings = {{"write.seal_bytes", "0"}, {"write.seal_sweep_interval_ms", "0"}}});
-  ingest(node);
+  texts_file().ingest_into(node);
   node.kill();
   for (auto _ : state) node.start();
   state.counters["tail_docs"] = node.gauge("tail_docs");
