@@ -2,32 +2,37 @@
 
 #include <fmt/core.h>
 
+#include "base/result.h"
 #include "base/saturating.h"
 #include "model/onnx_embedder.h"
 #include "model/reranker.h"
 #include "model/sparse_expander.h"
+#include "server/common/engine_call.h"
+#include "server/service/answer_size.h"
 
 namespace korvel::server {
 namespace {
 
 namespace wire = model::v1;
 
-// No protobuf message can be longer.
-constexpr uint64_t ANSWER_BYTES_MAX = INT32_MAX;
-// At least the keys and lengths around one item of an answer.
-constexpr uint64_t ITEM_FRAME_BYTES = 12;
-
 grpc::Status no_slot(std::string_view slot) {
   return {grpc::StatusCode::FAILED_PRECONDITION, fmt::format("this node serves no {} slot", slot)};
 }
 
-grpc::Status model_failed(std::string_view work, const model::ModelError& cause) {
-  return {grpc::StatusCode::INTERNAL, fmt::format("{}: {}", work, cause.message())};
-}
-
-grpc::Status answer_too_large() {
-  return {grpc::StatusCode::RESOURCE_EXHAUSTED,
-          "the answer would be larger than 2 GiB: send fewer texts in one call"};
+// What `work` returns, with a model's error under `name`.
+template <typename Work>
+auto run_model(std::string_view name, Work work) {
+  using Answer = CallResult<typename std::invoke_result_t<Work>::value_type>;
+  try {
+    auto result = work();
+    if (!result) {
+      return Answer(std::unexpect, grpc::StatusCode::INTERNAL,
+                    fmt::format("{}: {}", name, result.error().message()));
+    }
+    return Answer(std::move(*result));
+  } catch (const std::exception& thrown) {
+    return Answer(std::unexpect, failed_task_status("model task", thrown));
+  }
 }
 
 std::vector<std::string_view> views_of(
@@ -45,9 +50,9 @@ class NodeModelService final : public proto::ModelService {
     const uint64_t item_bytes = base::saturating_add(
         base::saturating_multiply(embedder->manifest().dim, sizeof(float)), ITEM_FRAME_BYTES);
     if (static_cast<uint64_t>(request.texts_size()) > ANSWER_BYTES_MAX / item_bytes)
-      return answer_too_large();
-    auto vectors = embedder->embed(views_of(request.texts()));
-    if (!vectors) return model_failed("embed", vectors.error());
+      return answer_too_large("texts");
+    auto vectors = run_model("embed", [&] { return embedder->embed(views_of(request.texts())); });
+    if (!vectors) return vectors.error();
     for (std::vector<float>& vector : *vectors) {
       // Freed one by one, so that a large answer is not held twice.
       const std::vector<float> values = std::move(vector);
@@ -66,25 +71,30 @@ class NodeModelService final : public proto::ModelService {
     const model::SparseExpander* expander = host_.sparse_expander();
     if (expander == nullptr) return no_slot("sparse");
     uint64_t answer_bytes = 0;
-    const auto expanded = expander->expand_each(
-        views_of(request.texts()), model::Batching::Sliced, [&](model::Expansion expansion) {
-          wire::SparseExpansion& lists = *response.add_expansions();
-          for (model::ExpandedTerm& term : expansion) {
-            lists.add_terms(std::move(term.term));
-            lists.add_weights(term.weight);
-          }
-          answer_bytes += lists.ByteSizeLong() + ITEM_FRAME_BYTES;
-          return answer_bytes <= ANSWER_BYTES_MAX;
-        });
-    if (!expanded) return model_failed("expand", expanded.error());
-    return answer_bytes <= ANSWER_BYTES_MAX ? grpc::Status::OK : answer_too_large();
+    const auto take = [&](model::Expansion expansion) {
+      wire::SparseExpansion& lists = *response.add_expansions();
+      for (model::ExpandedTerm& term : expansion) {
+        lists.add_terms(std::move(term.term));
+        lists.add_weights(term.weight);
+      }
+      answer_bytes += lists.ByteSizeLong() + ITEM_FRAME_BYTES;
+      return answer_bytes <= ANSWER_BYTES_MAX;
+    };
+    const auto fits = run_model("expand", [&]() -> model::Result<bool> {
+      KORVEL_TRY_VOID(
+          expander->expand_each(views_of(request.texts()), model::Batching::Sliced, take));
+      return answer_bytes <= ANSWER_BYTES_MAX;
+    });
+    if (!fits) return fits.error();
+    return *fits ? grpc::Status::OK : answer_too_large("texts");
   }
 
   grpc::Status rerank(wire::RerankRequest& request, wire::RerankResponse& response) override {
     const model::Reranker* reranker = host_.reranker();
     if (reranker == nullptr) return no_slot("rerank");
-    const auto scores = reranker->rerank(request.query(), views_of(request.passages()));
-    if (!scores) return model_failed("rerank", scores.error());
+    const auto scores = run_model(
+        "rerank", [&] { return reranker->rerank(request.query(), views_of(request.passages())); });
+    if (!scores) return scores.error();
     for (const float score : *scores) response.add_scores(score);
     return grpc::Status::OK;
   }
