@@ -13,7 +13,6 @@
 #include "server/residency/shared_tier.h"
 #include "storage/bundle/mounted_segments.h"
 #include "storage/format/part_manifest.h"
-#include "storage/format/segment_keys.h"
 #include "storage/read/segment_base.h"
 
 namespace korvel::server {
@@ -50,18 +49,6 @@ storage::Result<std::vector<peladb::PartManifest>> decode_parts(
     parts.push_back(std::move(part));
   }
   return parts;
-}
-
-// A branch lists the parts of its source until it seals into that time bucket itself. The engine
-// refuses tables that lie outside the partition that this names.
-std::string_view owner_of(const peladb::PartManifest& part, const Slots& slots,
-                          std::string_view listed_by) {
-  if (part.tables.empty()) return listed_by;
-  const auto first = storage::keys::decode_segment_prefix(part.tables.front().smallest);
-  if (!first) return listed_by;
-  const auto owned =
-      std::ranges::find(slots, first->segment.namespace_name, &SegmentRef::namespace_name);
-  return owned == slots.end() ? listed_by : owned->namespace_name;
 }
 
 void report_unmatched(const NamespaceParts& listed, uint64_t cluster_key) {
@@ -103,8 +90,11 @@ uint64_t PartMounts::attach_part_buckets(const NamespaceParts& listed) {
                listed.name, listed.segments.size());
   }
   std::map<uint64_t, std::vector<const SealedSegment*>> matched;
-  for (const SealedSegment& segment : listed.segments)
-    matched[segment.record.segment.cluster_key].push_back(&segment);
+  for (const SealedSegment& segment : listed.segments) {
+    // What a branch has from its source lies in none of its parts.
+    const SegmentRef& slot = segment.record.segment;
+    if (slot.namespace_name == listed.name) matched[slot.cluster_key].push_back(&segment);
+  }
 
   uint64_t mounted = 0;
   for (const auto& [cluster_key, parts] : listed.buckets) {
@@ -152,9 +142,8 @@ bool PartMounts::attach(const TimeBucket& bucket) {
 
 storage::Result<bool> PartMounts::mount(const TimeBucket& bucket,
                                         std::span<const peladb::PartManifest> parts) {
-  const Slots slots = slots_of(bucket.segments);
-  const std::string_view owner = owner_of(parts.front(), slots, bucket.name);
-  KORVEL_TRY(was_empty, db_.mount_partition(owner, bucket.cluster_key, parts, SHARED_TIER_NAME));
+  KORVEL_TRY(was_empty,
+             db_.mount_partition(bucket.name, bucket.cluster_key, parts, SHARED_TIER_NAME));
   if (!was_empty) return false;
 
   const auto loaded = load_mounted(bucket);
@@ -164,8 +153,8 @@ storage::Result<bool> PartMounts::mount(const TimeBucket& bucket,
   } else {
     // No bundle can be installed over a table that can't be read.
     decide_against(bucket);
-    KORVEL_TRY_VOID(db_.unmount_partition(owner, bucket.cluster_key));
-    for (const SegmentRef& slot : slots) db_.evict_segment(slot);
+    KORVEL_TRY_VOID(db_.unmount_partition(bucket.name, bucket.cluster_key));
+    for (const SealedSegment* segment : bucket.segments) db_.evict_segment(segment->record.segment);
   }
   fmt::print(stderr,
              "attach: bucket {} of {} mounted but segments remain unreadable; bundle hydration "

@@ -58,7 +58,7 @@ class PartMounts {
 
  private:
   struct TimeBucket {
-    std::string_view name;  // of the namespace that lists it
+    std::string_view name;
     uint64_t cluster_key;
     std::span<const manifest::PartRecord> parts;
     std::span<const SealedSegment* const> segments;
