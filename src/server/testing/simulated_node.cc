@@ -1,0 +1,260 @@
+#include "server/testing/simulated_node.h"
+
+#include <functional>
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "base/file.h"
+#include "base/result.h"
+#include "server/bucket/cas_state.h"
+#include "server/bucket/membership.h"
+#include "server/jobs/gc_sweep.h"
+#include "server/jobs/merge_sweep.h"
+#include "server/testing/engine_fixture.h"
+
+namespace korvel::server {
+namespace {
+
+using namespace std::chrono_literals;
+using Kind = Call::Kind;
+using Outcome = Call::Outcome;
+
+constexpr std::chrono::milliseconds SKEW_MAX{1'500};
+// Longer than a publication and a collection together are held up.
+constexpr GcOptions COLLECTION{.grace = 5 * FaultyStore::HOLD_UP_MAX, .apply = true};
+// A retention so long that nothing expires by it.
+constexpr uint64_t TTL_MS_MIN = 1ULL << 50;
+
+// Whether the failure says that the call has added and removed nothing.
+bool is_refusal(const Call& call, const ServerError& error) {
+  if (call.kind == Kind::Write) return false;  // the seal that follows can fail in any way
+  if (error.is<ServerError::InvalidRequest>() || error.is<ServerError::NamespaceNotFound>())
+    return true;
+  return call.kind != Kind::Branch && error.is<ServerError::NotWriter>();
+}
+
+}  // namespace
+
+SimulatedNode::SimulatedNode(World& world, std::string address)
+    : world_(world),
+      dice_(world.dice),
+      record_(world.record),
+      address_(std::move(address)),
+      clock_(world.scheduler.clock(), dice_.one_of({-SKEW_MAX, 0ms, SKEW_MAX})),
+      options_(bucket_node_options(address_)) {
+  options_.seal_threshold = dice_.one_of({2, 5, 20});
+  options_.seal_wait = 0ms;  // the seal that it would wait for is beneath it on the same stack
+  options_.bucket_width_ms = 100'000;
+  options_.merge_quiet_window = 0ms;
+  options_.merge_max_segments = 2;
+  options_.merge_stream_min_docs = dice_.one_of({1, 1000});
+  wipe();
+}
+
+void SimulatedNode::step() {
+  if (!engine_) {
+    connect();
+    report("start", start());
+  } else {
+    act();
+  }
+  if (store_->dead()) stop();
+}
+
+void SimulatedNode::recover() {
+  engine_.reset();
+  connect();
+  store_->end_faults();
+  store_->before_uploads(nullptr);
+  must(start());
+  for (const std::string name : World::NAMESPACES) {
+    if (!engine_->view(name)) must(create(name));
+    must(write(name));
+    must(engine_->seal(name));
+  }
+  must(merge_pass(*engine_, ClaimRenewal::None));
+  for (int pass = 0; pass < 2; ++pass) {
+    bucket_gc_pass(*engine_, COLLECTION);
+    local_gc_pass(*engine_, COLLECTION);
+    world_.scheduler.sleep(COLLECTION.grace);
+  }
+}
+
+void SimulatedNode::connect() {
+  store_ = std::make_shared<FaultyStore>(world_.bucket, world_.scheduler, dice_, world_.rates);
+  store_->before_uploads([this] {
+    if (std::exchange(uploading_, true)) return;
+    while (!store_->dead() && dice_.one_in(4)) act();
+    uploading_ = false;
+  });
+}
+
+Status SimulatedNode::start() {
+  const Moment begun = record_.now();
+  KORVEL_TRY_ASSIGN(engine_, Engine::open(directory_->path(), options_, {clock_, store_}));
+  for (const std::string name : World::NAMESPACES)
+    KORVEL_TRY_VOID(world_.read(*engine_, name, begun));
+  return {};
+}
+
+void SimulatedNode::stop() {
+  engine_.reset();
+  if (dice_.one_in(3)) wipe();
+  if (dice_.one_in(3)) world_.scheduler.sleep(dice_.between(0s, 20s));
+}
+
+void SimulatedNode::wipe() {
+  world_.scheduler.note("wipes the directory of " + address_);
+  record_.note_wiped(address_);
+  directory_ = std::make_unique<base::TempDir>();
+  // Placement depends on the id, which a node would draw at random.
+  must(base::replace_file(directory_->file("node-id"), fmt::format("{}{}", address_, ++wipes_)));
+}
+
+void SimulatedNode::act() {
+  struct Action {
+    const char* text;
+    uint64_t weight;
+    std::function<Status()> run;
+  };
+  const auto job = [](auto pass) {
+    return [pass] {
+      pass();
+      return Status();
+    };
+  };
+  if (dice_.one_in(30)) world_.busiest = dice_.below(World::NAMESPACES.size());
+  const std::string name =
+      World::NAMESPACES[dice_.one_in(4) ? dice_.below(World::NAMESPACES.size()) : world_.busiest];
+  Engine& engine = *engine_;
+  const Action actions[] = {
+      {"write", 36, [&] { return write(name); }},
+      {"repeat a write", repeatable_ != nullptr ? 4U : 0U, [&] { return repeat_write(); }},
+      {"seal", 8, [&] { return engine.seal(name); }},
+      {"create", 10, [&] { return create(name); }},
+      {"branch", 4, [&] { return branch(); }},
+      // It would wait for the seal that is uploading.
+      {"delete", uploading_ ? 0U : 3U, [&] { return remove(name); }},
+      {"set a schema", 4, [&] { return set_schema(name); }},
+      {"set a retention", 3, [&] { return set_retention(name); }},
+      {"merge", 5, [&] { return merge_pass(engine, ClaimRenewal::None); }},
+      {"flush", 6, job([&] { engine.cas()->flush_due(); })},
+      {"renew", 4, job([&] { engine.renew_leases(); })},
+      {"hydrate", 4, job([&] { engine.hydrator_pass(); })},
+      {"beat", 1, job([&] { engine.membership()->beat(); })},
+      {"collect the bucket", 3, job([&] { bucket_gc_pass(engine, COLLECTION); })},
+      {"collect locally", 3, job([&] { local_gc_pass(engine, COLLECTION); })},
+  };
+  uint64_t weights = 0;
+  for (const Action& action : actions) weights += action.weight;
+  uint64_t drawn = dice_.below(weights);
+  const Action* action = actions;
+  for (; drawn >= action->weight; ++action) drawn -= action->weight;
+
+  const std::string what = fmt::format("{} ({})", action->text, name);
+  world_.scheduler.note(what);
+  report(what, action->run());
+}
+
+void SimulatedNode::report(std::string_view what, const Status& outcome) {
+  const std::string message = outcome ? "done" : outcome.error().message();
+  world_.scheduler.note(fmt::format("{}: {}", what, message));
+  if (outcome || message.contains(FaultyStore::INJECTED)) return;
+  if (outcome.error().is<ServerError::Internal>() || outcome.error().is<ServerError::Storage>())
+    record_.complain(fmt::format("{} fails to {}: {}", address_, what, message));
+}
+
+template <typename T>
+Status SimulatedNode::conclude(Call& call, const Result<T>& answer) {
+  Outcome outcome = Outcome::Open;
+  if (!store_->dead() && answer) outcome = Outcome::Done;
+  if (!store_->dead() && !answer && is_refusal(call, answer.error())) outcome = Outcome::Refused;
+  record_.end(call, outcome);
+  if (!answer) return std::unexpected(answer.error());
+  return {};
+}
+
+Status SimulatedNode::write(const std::string& name) {
+  const size_t count = 1 + dice_.below(3);
+  Call& call = record_.begin({.kind = Kind::Write,
+                              .name = name,
+                              .node = address_,
+                              .items = numbered_ids("d", count, world_.items_made),
+                              .wall_ms = clock_.wall_ms()});
+  world_.items_made += count;
+  repeatable_ = &call;
+  return send(call, call);
+}
+
+// With other documents, so that an export tells which of the two attempts it holds.
+Status SimulatedNode::repeat_write() {
+  const Call& first = *std::exchange(repeatable_, nullptr);
+  Call repeat{.kind = Kind::Write, .name = first.name, .node = address_, .wall_ms = first.wall_ms};
+  for (const std::string& doc_id : first.items) repeat.items.push_back(doc_id + "again");
+  return send(record_.begin(std::move(repeat)), first);
+}
+
+Status SimulatedNode::send(Call& call, const Call& first) {
+  WriteRequest request = sample_write(call.name, call.items, first.items.front());
+  const bool flush = dice_.one_in(2);
+  request.flush = flush;
+  if (dice_.one_in(4)) request.documents.front().vector = {1, 2};
+  world_.scheduler.note(fmt::format("sends {}, flush {}", fmt::join(call.items, ", "), flush));
+  const Result<WriteAck> ack = engine_->write(std::move(request));
+  KORVEL_TRY_VOID(conclude(call, ack));
+  if (store_->dead()) return {};
+
+  if (ack->deduplicated) call.items = first.items;
+  if (ack->commit_mode == CommitMode::Memory) {
+    if (!flush) call.outcome = Outcome::Journaled;
+    // Only the tenure of the first attempt could upload it, and no answer tells if that has lasted.
+    if (ack->deduplicated) call.outcome = Outcome::Open;
+  }
+  for (size_t i = 0; i < call.items.size(); ++i)
+    record_.note_version(call.items[i], ack->versions.at(i));
+  return dice_.one_in(2) ? world_.read(*engine_, call.name, call.begun) : Status();
+}
+
+Status SimulatedNode::create(const std::string& name) {
+  Call& call = record_.begin({Kind::Create, name, address_, {ClientRecord::EXISTENCE}});
+  const CommitMode mode = dice_.one_of({CommitMode::Memory, CommitMode::S3});
+  return conclude(call, engine_->create_namespace(name, mode, 0));
+}
+
+Status SimulatedNode::branch() {
+  const size_t target = 1 + dice_.below(World::NAMESPACES.size() - 1);
+  Call& call = record_.begin({Kind::Branch,
+                              World::NAMESPACES[target],
+                              address_,
+                              {ClientRecord::EXISTENCE},
+                              World::NAMESPACES[dice_.below(target)]});
+  world_.scheduler.note(fmt::format("branches {} to {}", call.source, call.name));
+  return conclude(call, engine_->branch_namespace(call.source, call.name));
+}
+
+Status SimulatedNode::remove(const std::string& name) {
+  Call& call = record_.begin({Kind::Delete, name, address_});
+  return conclude(call, engine_->delete_namespace(name, true));
+}
+
+Status SimulatedNode::set_schema(const std::string& name) {
+  const std::string source =
+      fmt::format("syntax = \"proto3\"; message Doc {{ int64 f{} = 1; }}", world_.items_made++);
+  const std::string item = schema_item(must(schema::Schema::compile("schema.proto", source)));
+  Call& call = record_.begin({Kind::SetSchema, name, address_, {item}});
+  return conclude(call, engine_->set_schema(name, source));
+}
+
+Status SimulatedNode::set_retention(const std::string& name) {
+  const uint64_t ttl_ms = TTL_MS_MIN + world_.items_made++;
+  Call& call =
+      record_.begin({.kind = Kind::SetRetention,
+                     .name = name,
+                     .node = address_,
+                     .items = {retention_item(ttl_ms)},
+                     .wall_ms = dice_.one_in(3) ? clock_.wall_ms() - dice_.below(60'000) : 0});
+  return conclude(call, engine_->set_retention(name, ttl_ms, call.wall_ms));
+}
+
+}  // namespace korvel::server
