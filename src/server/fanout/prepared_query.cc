@@ -10,6 +10,7 @@
 #include "server/bucket/membership.h"
 #include "server/fanout/unit_index.h"
 #include "server/query/parsed_query.h"
+#include "server/query/unit_execution.h"
 #include "server/query/word_terms.h"
 #include "server/state/engine.h"
 #include "server/view/units.h"
@@ -27,6 +28,11 @@ WriterHint find_writer(CasState& cas, const std::string& name) {
   return {.address = *std::move(holder)};
 }
 
+std::shared_ptr<const TailIndex> empty_unit(const NamespaceView& view) {
+  return std::make_shared<const TailIndex>(
+      index::SegmentBuilder::build(std::vector<index::IndexDocument>(), view.analyzer_version));
+}
+
 Status check_lowers(const index::UnitReader& unit, const dsl::QueryNode& query) {
   const auto lowered = planner::lower_unit_query(unit, query);
   if (!lowered) return std::unexpected(ServerError::QueryPlan{lowered.error().message()});
@@ -37,12 +43,27 @@ Status check_lowers(const index::UnitReader& unit, const dsl::QueryNode& query) 
 // terms have not all been collected, and no other unit could be scored.
 Status check_text(const run::ParsedQuery& parsed, const NamespaceView& view,
                   const OpenUnits& local) {
-  const TailIndex empty(
-      index::SegmentBuilder::build(std::vector<index::IndexDocument>(), view.analyzer_version));
-  KORVEL_TRY_VOID(check_lowers(empty.reader, *parsed.query));
+  KORVEL_TRY_VOID(check_lowers(empty_unit(view)->reader, *parsed.query));
   if (parsed.terms.size() <= planner::EXPANSION_MAX) return {};
   for (const QueryUnit& unit : local.units)
     KORVEL_TRY_VOID(check_lowers(unit.reader(), *parsed.query));
+  return {};
+}
+
+// Selections and the sparse leg have refusals of their own. Left to the units, the query would end
+// as a success in which all of them are dropped.
+Status check_runs(const coordinator::UnitQuery& plan, const NamespaceView& view,
+                  ProberCache& probers) {
+  if (!plan.sparse && (plan.query || !plan.selection)) return {};
+  const auto empty = empty_unit(view);
+  const QueryUnit unit(empty);
+  KORVEL_TRY(stats, query::resolve_unit_stats({&unit, 1}, plan.terms));
+  UnitCells cells{.tail_impact = std::make_shared<const index::ImpactLane>(
+                      index::ImpactLane::from_term_frequencies(empty->segment))};
+  const auto outcome =
+      query::UnitExecContext(plan, stats, query::HitScope::Unit, std::move(cells), probers)
+          .execute_unit(unit, std::nullopt);
+  if (!outcome) return internal_failure(outcome.error().message());
   return {};
 }
 
@@ -72,6 +93,7 @@ Result<PreparedQuery> prepare_query(Engine& engine, SharedView view, const Query
   KORVEL_TRY(local, writer.address ? engine.units().open_segments(*view)
                                    : engine.units().open_units(*view));
   KORVEL_TRY(plan, plan_for_all_nodes(*view, local, params, engine.options().ivf_nprobe));
+  KORVEL_TRY_VOID(check_runs(plan, *view, engine.prober_cache()));
   KORVEL_TRY(parts, query::collect_unit_stats(local.sealed(), plan.terms));
 
   const UnitIndex held(local);

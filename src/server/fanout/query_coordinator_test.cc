@@ -307,6 +307,13 @@ TEST_F(FanOutTest, AQueryThatEveryUnitWouldFailIsRefusedBeforeAnyCall) {
   EXPECT_THAT(refusal_of({.namespace_name = "docs", .query = "-pump", .lucene = true}),
               StartsWith("query plan"));
   EXPECT_THAT(refusal_of({.namespace_name = "docs", .terms = {"?"}}), HasSubstr("zero terms"));
+  EXPECT_THAT(refusal_of({.namespace_name = "docs", .query = "[]", .sparse = true}),
+              HasSubstr("worker failed"));
+  EXPECT_THAT(refusal_of({.namespace_name = "docs",
+                          .terms = {"pump"},
+                          .k = 10'001,
+                          .selection = coordinator::SelectionKind::Phrase}),
+              HasSubstr("10001 > 10000"));
   EXPECT_THAT(peers_->work_requests, IsEmpty());
 }
 
