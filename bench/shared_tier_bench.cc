@@ -1,8 +1,11 @@
 // The storage database on a shared tier: what publishing one more segment costs beside 1 and beside
 // 100 other partitions, and what a blank database asks of an S3 service up to its first record.
+// Then a whole blank node on S3, with mounted tables and with fetched bundles: its time from the
+// start to its first hit, and its requests. The service is in this process, and has no latency.
 //
 // The directories lie under TMPDIR; put that on the disk that is to be measured.
 
+#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <memory>
@@ -10,12 +13,16 @@
 #include <vector>
 
 #include <benchmark/benchmark.h>
+#include <fmt/format.h>
 
 #include "base/temp_dir.h"
+#include "index/testing/natural_text.h"
+#include "node.h"
 #include "objstore/testing/s3_test_server.h"
 #include "peladb/ingestion.h"
 #include "peladb/part.h"
 #include "peladb/testing/s3_settings.h"
+#include "s3_variables.h"
 #include "storage/database/storage_db.h"
 #include "storage/format/segment_keys.h"
 
@@ -100,5 +107,80 @@ void mount_and_read(benchmark::State& state) {
   state.counters["next_read_requests"] = requests();
 }
 BENCHMARK(mount_and_read)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+constexpr uint64_t SEGMENTS = 8;
+constexpr uint64_t SEGMENT_TEXTS = 4096;
+constexpr size_t TEXT_BYTES = 430;
+
+// An S3 bucket into which a node with the shared tier has sealed all its texts.
+struct FilledBucket {
+  FilledBucket() {
+    const tests::Node writer(node_config(/*shared_tier=*/true));
+    tests::must(writer.client().create_namespace("name: 'docs'"));
+    for (uint64_t segment = 0; segment < SEGMENTS; ++segment) {
+      v1::WriteRequest request;
+      request.set_namespace_("docs");
+      for (uint64_t i = segment * SEGMENT_TEXTS; i < (segment + 1) * SEGMENT_TEXTS; ++i) {
+        v1::Document& document = *request.add_documents();
+        document.set_doc_id(fmt::format("doc-{}", i));
+        document.set_text(index::natural_text(i, TEXT_BYTES));
+      }
+      tests::must(writer.client().write(request));
+    }
+    if (!tests::eventually([&] { return writer.gauge("tail_docs") == 0; }))
+      throw std::runtime_error("not sealed");
+  }
+
+  tests::NodeConfig node_config(bool shared_tier) const {
+    tests::NodeConfig config{.bucket_url = "s3://" + server.config().bucket,
+                             .flags = {"--seal-threshold", std::to_string(SEGMENT_TEXTS)},
+                             .settings = {{"storage.replication_factor", "0"}},
+                             .variables = tests::s3_variables(server.config())};
+    if (shared_tier) config.flags.push_back("--shared-tier");
+    return config;
+  }
+
+  // Since the last call; heartbeats and roots don't count.
+  double take_data_requests() {
+    return static_cast<double>(
+        std::ranges::count_if(server.take_requests(), [](const std::string& request) {
+          return request.contains("/parts/") || request.contains("/segments/");
+        }));
+  }
+
+  objstore::S3TestServer server;
+};
+
+// A common word, a middling one and a rare one; others for each `number`.
+void query(const tests::Node& node, uint64_t number) {
+  v1::QueryRequest request;
+  request.set_namespace_("docs");
+  for (const uint64_t rank : {50, 1'000, 20'000})
+    request.add_terms(index::natural_word(rank + number));
+  if (tests::must(node.client().query(request)).hits().empty()) throw std::runtime_error("no hit");
+}
+
+void blank_node_first_hit(benchmark::State& state) {
+  static FilledBucket bucket;
+  tests::Node node(bucket.node_config(/*shared_tier=*/state.range(0) != 0));
+  node.wipe();
+  bucket.take_data_requests();
+  for (auto _ : state) {
+    node.start();
+    state.counters["start_requests"] = bucket.take_data_requests();
+    query(node, 0);
+  }
+  state.counters["cold_query_requests"] = bucket.take_data_requests();
+  query(node, 1);
+  state.counters["next_query_requests"] = bucket.take_data_requests();
+  state.counters["bundles"] = static_cast<double>(node.counter("hydrations_s3_total"));
+}
+BENCHMARK(blank_node_first_hit)
+    ->ArgName("mounted")
+    ->Arg(1)
+    ->Arg(0)
+    ->Iterations(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
