@@ -7,7 +7,7 @@
 #include "base/result.h"
 #include "peladb/table/table_format.h"
 #include "peladb/table/table_iterator.h"
-#include "peladb/tier/tier.h"
+#include "peladb/tier/tier_file.h"
 
 namespace peladb {
 
@@ -20,7 +20,7 @@ constexpr uint64_t PIECE_BYTES = 1 << 20;
 // Feeds the first `length` bytes of a file to the digest, and to `copy` unless that is nullptr.
 Status read_file(TierStorage& storage, const std::string& path, uint64_t length, Sha256& digest,
                  TierWriter* copy) {
-  KORVEL_TRY(file, storage.open(path));
+  KORVEL_TRY(file, open_table_file(storage, path));
   std::string piece;
   for (uint64_t offset = 0; offset < length; offset += piece.size()) {
     piece.resize(std::min(length - offset, PIECE_BYTES));

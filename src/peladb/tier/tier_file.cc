@@ -13,12 +13,18 @@ constexpr uint64_t READ_AHEAD_BYTES_MAX = 1 << 20;
 
 }  // namespace
 
+Result<std::shared_ptr<TierReader>> open_table_file(TierStorage& storage, const std::string& path) {
+  auto file = storage.open(path);
+  if (file || !file.error().is_not_found()) return file;
+  return std::unexpected(DbError::io("table file " + path + " is missing from its tier"));
+}
+
 Result<std::shared_ptr<TierReader>> TierFile::reader() const {
   {
     const std::lock_guard lock(mutex_);
     if (kept_ != nullptr) return kept_;
   }
-  KORVEL_TRY(opened, storage_->open(path_));
+  KORVEL_TRY(opened, open_table_file(*storage_, path_));
   if (!opened->local_file()) {
     const std::lock_guard lock(mutex_);
     kept_ = opened;

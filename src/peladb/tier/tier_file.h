@@ -14,6 +14,10 @@
 
 namespace peladb {
 
+// As TierStorage::open(), but a missing file is never NotFound: that would reach the engine's
+// callers, to whom it means that a key or a partition does not exist.
+Result<std::shared_ptr<TierReader>> open_table_file(TierStorage& storage, const std::string& path);
+
 // A file that is opened when it is first needed. Any number of threads may use it.
 class TierFile {
  public:

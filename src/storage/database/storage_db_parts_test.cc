@@ -9,6 +9,7 @@
 #include "storage/database/storage_db.h"
 #include "storage/format/part_manifest.h"
 #include "storage/format/segment_keys.h"
+#include "storage/testing/memory_tier.h"
 
 namespace korvel::storage {
 namespace {
@@ -96,6 +97,23 @@ TEST_F(SharedTier, ATierThatIsNotSharedGivesNoManifests) {
   store(*writer, other_);
   EXPECT_THAT(writer->publish_partition("docs", 3, "cas").error().message(),
               HasSubstr("published table carries no object name — tier is not shared"));
+}
+
+// Like the bridge to a bucket, this tier calls a missing object NotFound.
+TEST_F(SharedTier, ALostTableIsAFailureAndNotAnAbsentKey) {
+  const auto bucket = std::make_shared<MemoryTier>();
+  peladb::Options options(dir_.file("engine"));
+  options.tiers = {{.name = "cas", .prefix = "parts", .backend = bucket, .shared = true}};
+  const auto db = peladb::Db::open(std::move(options)).value();
+  peladb::ColumnFamilyConfig config;
+  config.partition_rules.push_back({"a", "a"});
+  ASSERT_TRUE(db->create_column_families({{"docs", config}}));
+  const peladb::ColumnFamilyRef docs = db->cf_handle("docs");
+  ASSERT_TRUE(db->put(docs, "a1", "v"));
+  ASSERT_TRUE(db->publish_partition(docs, {"a", "a", "b"}, "cas"));
+
+  bucket->objects.clear();
+  EXPECT_THAT(db->get(docs, "a1").error().to_string(), HasSubstr("is missing from its tier"));
 }
 
 }  // namespace
