@@ -105,8 +105,11 @@ Status Ingestion::Run::put(std::string_view key, std::string_view value, Duratio
 Status Ingestion::Run::start_table() {
   const auto open = db->stay_open();
   if (!open) return std::unexpected(database_closed());
-  return output.start_table(std::clamp(table_bytes_max / ENTRY_BYTES_EXPECTED, EXPECTED_ENTRIES_MIN,
-                                       EXPECTED_ENTRIES_MAX));
+  KORVEL_TRY_VOID(output.start_table(std::clamp(table_bytes_max / ENTRY_BYTES_EXPECTED,
+                                                EXPECTED_ENTRIES_MIN, EXPECTED_ENTRIES_MAX)));
+  // Somebody waits for an ingestion, unlike for a compaction, and most of it is compression.
+  output.compress_on_pool();
+  return {};
 }
 
 Status Ingestion::Run::finish_tables() {

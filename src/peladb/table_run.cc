@@ -22,6 +22,8 @@ Status TableRun::start_table(uint64_t expected_entries) {
   return {};
 }
 
+void TableRun::compress_on_pool() { writer_->compress_on_pool(); }
+
 Status TableRun::add(const WriteRecord& record) {
   open_table_bytes_ += record.key.size() + record.value.size();
   return writer_->add(record);

@@ -33,6 +33,8 @@ class TableRun {
   // Whether there is a table to add to.
   bool has_open_table() const { return writer_ != nullptr; }
   Status start_table(uint64_t expected_entries);
+  // For the open table; see TableWriter.
+  void compress_on_pool();
   // To the open table, in its order.
   Status add(const WriteRecord& record);
   // The keys and values in the open table.

@@ -57,9 +57,11 @@ class TableTest : public testing::Test {
     return options;
   }
 
-  TableSummary write(const std::vector<Version>& versions, TableWriterOptions options) {
+  TableSummary write(const std::vector<Version>& versions, TableWriterOptions options,
+                     bool on_pool = false) {
     auto writer = TableWriter::create(path(), std::move(options));
     EXPECT_TRUE(writer);
+    if (on_pool) (*writer)->compress_on_pool();
     for (const Version& version : versions) EXPECT_TRUE((*writer)->add(version.record()));
     auto summary = (*writer)->finish();
     EXPECT_TRUE(summary);
@@ -236,6 +238,20 @@ TEST_F(TableTest, BlocksHoldKeysOfOneCodec) {
   }
   EXPECT_EQ(codecs, "3230");
   for (const Version& version : versions) EXPECT_EQ(table->find(version.key, 1, 0)->value, value);
+}
+
+TEST_F(TableTest, CompressingOnThePoolGivesTheSameBytes) {
+  TableWriterOptions mixed = options();
+  mixed.compression = Compression::Zstd;
+  mixed.codec_overrides = {{"15", Compression::None}, {"17", Compression::Lz4}};
+  std::vector<Version> versions;
+  for (int key = 10'000; key < 20'000; key += 2) {
+    versions.push_back({std::to_string(key), 1, std::string(400, static_cast<char>(key))});
+  }
+  write(versions, mixed);
+  const std::string expected = *base::read_file(path());
+  write(versions, mixed, /*on_pool=*/true);
+  EXPECT_TRUE(*base::read_file(path()) == expected);
 }
 
 TEST_F(TableTest, EmptyTables) {

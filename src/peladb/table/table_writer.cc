@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include "base/bytes.h"
+#include "base/fork_join.h"
 #include "base/hash.h"
 #include "base/result.h"
 #include "peladb/common/length_prefixed.h"
@@ -23,6 +24,7 @@ namespace base = korvel::base;
 
 constexpr size_t OUTPUT_BUFFER_BYTES = 256 * 1024;
 constexpr uint64_t WRITEBACK_BYTES = 1 << 20;
+constexpr uint64_t WAITING_BYTES_MAX = 512 * 1024;
 constexpr uint64_t DEFAULT_SEPARATION_THRESHOLD = 512;
 constexpr uint64_t DEFAULT_BLOCK_SIZE = 16384;
 constexpr uint64_t KEY_HASHES_RESERVED_MIN = 1024;
@@ -51,6 +53,14 @@ std::optional<std::string> shortened_separator(std::string_view last, std::strin
   std::string separator(last.substr(0, length));
   separator.back() = static_cast<char>(byte + 1);
   return separator;
+}
+
+Result<size_t> append_block_frame(std::string& out, Compression codec, std::string_view block) {
+  if (block.size() > UINT32_MAX) {
+    return std::unexpected(DbError::too_large(
+        fmt::format("table block is {} bytes; {} is the maximum", block.size(), UINT32_MAX)));
+  }
+  return encode_block_frame(out, codec, block);
 }
 
 }  // namespace
@@ -140,7 +150,7 @@ Status TableWriter::add(const WriteRecord& record) {
   const Compression codec = codec_of(record.key);
   if (entries_in_block_ != 0 && codec != block_codec_) KORVEL_TRY_VOID(flush_block());
   if (entries_in_block_ == 0) {
-    seal_index_entry(record.key);
+    shorten_separator(record.key);
     block_codec_ = codec;
   }
   if (entry_count_ == 0) first_key_ = record.key;
@@ -201,34 +211,50 @@ Status TableWriter::flush_block() {
     base::put_le32(block_, static_cast<uint32_t>(restarts_.size()));
     restarts_.clear();
   }
-  KORVEL_TRY_ASSIGN(unsealed_block_, write_block(block_, block_codec_));
+  BlockSpan span{};
+  if (compresses_on_pool_ && block_codec_ != Compression::None) {
+    waiting_.push_back({block_, block_codec_});
+  } else {
+    KORVEL_TRY_VOID(write_waiting_blocks());
+    KORVEL_TRY_ASSIGN(span, write_block(block_, block_codec_));
+  }
+  index_.push_back({last_key_, last_sequence_, span});
   block_.clear();
   entries_in_block_ = 0;
+  const bool is_due = waiting_.size() >= WAITING_BYTES_MAX / options_.block_size;
+  return is_due ? write_waiting_blocks() : Status();
+}
+
+Status TableWriter::write_waiting_blocks() {
+  if (waiting_.empty()) return {};
+  std::vector<std::string> frames(waiting_.size());
+  std::vector<Result<size_t>> lengths(waiting_.size());
+  base::parallel_for(waiting_.size(), [&](size_t i) {
+    lengths[i] = append_block_frame(frames[i], waiting_[i].codec, waiting_[i].bytes);
+  });
+  waiting_.clear();
+  const std::span<IndexEntry> entries = std::span(index_).last(frames.size());
+  for (size_t i = 0; i < frames.size(); ++i) {
+    KORVEL_TRY(length, lengths[i]);
+    entries[i].block = {key_file_->offset(), length};
+    key_file_->buffer().append(frames[i]);
+    KORVEL_TRY_VOID(key_file_->flush_if_full());
+  }
   return {};
 }
 
-void TableWriter::seal_index_entry(std::optional<std::string_view> next_key) {
-  if (!unsealed_block_) return;
-  std::optional<std::string> shortened;
-  if (next_key && options_.comparator->is_bytewise()) {
-    shortened = shortened_separator(last_key_, *next_key);
+void TableWriter::shorten_separator(std::string_view next_key) {
+  if (index_.empty() || !options_.comparator->is_bytewise()) return;
+  if (auto shortened = shortened_separator(last_key_, next_key)) {
+    index_.back().separator = std::move(*shortened);
+    // Sequence 0 is the last place of a key in table order: nothing of the block lies behind it.
+    index_.back().sequence = 0;
   }
-  // Sequence 0 is the last place of a key in table order: nothing of the block lies behind it.
-  if (shortened) {
-    index_.push_back({std::move(*shortened), 0, *unsealed_block_});
-  } else {
-    index_.push_back({last_key_, last_sequence_, *unsealed_block_});
-  }
-  unsealed_block_.reset();
 }
 
 Result<BlockSpan> TableWriter::write_block(std::string_view block, Compression codec) {
-  if (block.size() > UINT32_MAX) {
-    return std::unexpected(DbError::too_large(
-        fmt::format("table block is {} bytes; {} is the maximum", block.size(), UINT32_MAX)));
-  }
   const uint64_t offset = key_file_->offset();
-  KORVEL_TRY(length, encode_block_frame(key_file_->buffer(), codec, block));
+  KORVEL_TRY(length, append_block_frame(key_file_->buffer(), codec, block));
   KORVEL_TRY_VOID(key_file_->flush_if_full());
   return BlockSpan{offset, length};
 }
@@ -295,7 +321,7 @@ Result<BlockSpan> TableWriter::write_partitioned_index() {
 
 Result<TableSummary> TableWriter::finish() {
   KORVEL_TRY_VOID(flush_block());
-  seal_index_entry(std::nullopt);
+  KORVEL_TRY_VOID(write_waiting_blocks());
 
   TableFooter footer;
   footer.entry_count = entry_count_;

@@ -58,6 +58,10 @@ class TableWriter {
   static Result<std::unique_ptr<TableWriter>> create(const std::string& path,
                                                      TableWriterOptions options);
 
+  // From now on blocks are gathered and compressed side by side on the fork-join pool. The files
+  // get the same bytes.
+  void compress_on_pool() { compresses_on_pool_ = true; }
+
   // Keys ascend under the comparator, the versions of one key from the newest to the oldest. After
   // an error the writer is of no further use.
   Status add(const WriteRecord& record);
@@ -95,14 +99,20 @@ class TableWriter {
     BlockSpan block;
   };
 
+  // A full block that has yet to be compressed and written.
+  struct WaitingBlock {
+    std::string bytes;
+    Compression codec;
+  };
+
   TableWriter(std::string path, TableWriterOptions options, std::unique_ptr<Output> key_file);
 
   Compression codec_of(std::string_view key) const;
   Result<uint64_t> separate_value(std::string_view value, Compression codec);
   Status flush_block();
-  // Gives the last closed block its index entry, now that the key after it, or its absence, is
-  // known.
-  void seal_index_entry(std::optional<std::string_view> next_key);
+  Status write_waiting_blocks();
+  // Of the last full block, now that the key after it is known.
+  void shorten_separator(std::string_view next_key);
   static void put_index_entries(std::string& out, std::span<const IndexEntry> entries);
   Result<BlockSpan> write_block(std::string_view block, Compression codec);
   Result<BlockSpan> write_index();
@@ -118,8 +128,10 @@ class TableWriter {
   uint64_t entries_in_block_ = 0;
   Compression block_codec_;
 
+  bool compresses_on_pool_ = false;
+  std::vector<WaitingBlock> waiting_;  // those of the last index entries, which lack their spans
+
   std::vector<IndexEntry> index_;
-  std::optional<BlockSpan> unsealed_block_;  // ends with last_key_
   std::string first_key_;
   std::string last_key_;
   uint64_t last_sequence_ = 0;
