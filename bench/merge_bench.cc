@@ -1,6 +1,8 @@
 // 16 segments merged into one of 300,000 texts of 550 bytes and stored with their impacts. Bytes
 // are those of the merged segment's bundle; CPU time is that of all threads. The inputs follow each
 // other in identity order, as the seals of one writer do, or interleave.
+#include <map>
+
 #include <benchmark/benchmark.h>
 
 #include "index/testing/natural_text.h"
@@ -36,28 +38,34 @@ struct Inputs {
   }
 };
 
-SegmentRecord merge_streaming(const Inputs& inputs) {
-  return merge_stream::merge_segments_streaming(*inputs.store.db, "docs", 1, inputs.readers,
-                                                CHUNK_DOCS)
+// Making them takes longer than merging them.
+const Inputs& shared_inputs(bool interleaved) {
+  static std::map<bool, Inputs> made;
+  return made.try_emplace(interleaved, interleaved).first->second;
+}
+
+SegmentRecord merge_streaming(const Inputs& inputs, StorageDb& output) {
+  return merge_stream::merge_segments_streaming(output, "docs", 1, inputs.readers, CHUNK_DOCS)
       .value()
       .record;
 }
 
 // With the validation, which store_segment() does not leave out.
-SegmentRecord merge_in_memory(const Inputs& inputs) {
-  return store_segment(*inputs.store.db, "docs", 1,
+SegmentRecord merge_in_memory(const Inputs& inputs, StorageDb& output) {
+  return store_segment(output, "docs", 1,
                        merge::merge_segments(inputs.readers, IdentityOrder()).value())
       .value();
 }
 
-void merge_with(benchmark::State& state, SegmentRecord (*merge)(const Inputs&)) {
-  const Inputs inputs(/*interleaved=*/state.range(0) != 0);
+void merge_with(benchmark::State& state, SegmentRecord (*merge)(const Inputs&, StorageDb&)) {
+  const Inputs& inputs = shared_inputs(/*interleaved=*/state.range(0) != 0);
+  const NodeStore output;
   const PeakMemory peak;
   SegmentRecord merged;
-  for (auto _ : state) merged = merge(inputs);
+  for (auto _ : state) merged = merge(inputs, *output.db);
   state.counters["peak_MB"] = peak.bytes() / 1e6;
   state.SetBytesProcessed(static_cast<int64_t>(
-      cas::BundleSource::open(*inputs.store.db, merged, {}).value().payload_bytes()));
+      cas::BundleSource::open(*output.db, merged, {}).value().payload_bytes()));
 }
 
 // A second merge would find its output there.

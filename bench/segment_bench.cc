@@ -63,8 +63,7 @@ void validate_large(benchmark::State& state) {
         validate::validate_segment_record(*large.db, large.record, validate::ValidationLevel::Full);
     count(state, "bytes", validation.value().bytes);
   }
-  // Most of it are pages of the mapped tables.
-  state.counters["resident_mb"] = peak.bytes() / 1e6;
+  state.counters["peak_MB"] = peak.bytes() / 1e6;
 }
 BENCHMARK(validate_large)
     ->Iterations(2)
