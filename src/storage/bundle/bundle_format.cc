@@ -37,8 +37,8 @@ uint64_t section_entries_max(Section section, const DecodeLimits& limits) {
       std::numeric_limits<uint32_t>::max());
 }
 
-// Behind the lane's number. A suffix has no ceiling of its own: that of a field value's bitmap is
-// as long as the value.
+// Reads the rest of an entry behind its lane's number, and returns its suffix. Suffixes have no
+// ceiling of their own: the key of a field's bitmap is as long as the field's value.
 Result<std::string_view> read_entry_suffix(ManifestReader& reader, const DecodeLimits& limits) {
   uint32_t suffix_bytes = 0;
   uint32_t value_bytes = 0;
@@ -135,6 +135,7 @@ LaneEntries PackedLane::unpack() const {
     return field;
   };
   LaneEntries entries;
+  entries.reserve(entry_count, bytes.size());
   while (!rest.empty()) {
     rest.remove_prefix(sizeof(uint8_t));
     const std::string_view suffix = take_sized();
@@ -161,6 +162,7 @@ Status parse_bundle_section(ManifestReader& reader, Section section, const Decod
           "entries are not strictly ascending by (lane, suffix) — duplicate or misordered");
     }
     previous.emplace(lane, suffix);
+    ++lanes[lane].entry_count;
     std::string_view& packed = lanes[lane].bytes;
     packed = {packed.empty() ? entry_begin : packed.data(), reader.rest().data()};
   }

@@ -57,6 +57,7 @@ Status check_section_entries(Section section, uint64_t entries, const DecodeLimi
 // The entries of one lane where they lie in a bundle whose form has been checked.
 struct PackedLane {
   std::string_view bytes;
+  size_t entry_count = 0;
 
   LaneEntries unpack() const;
 };

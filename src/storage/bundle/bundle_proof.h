@@ -19,9 +19,7 @@ namespace korvel::storage::cas {
 std::unexpected<StorageError> corrupt_bundle(const SegmentRecord& record,
                                              std::string_view invariant);
 
-// Such a record is from before there were base descriptors, and has no bundle.
-inline bool is_legacy(const SegmentRecord& record) { return record.format_version == 0; }
-
+// The slot number must be the one that follows from the base digest.
 Status prove_slot(const SegmentRecord& record);
 
 // `roots` are those of the bundle's base lanes. Returns the descriptor that they make up.

@@ -22,8 +22,7 @@
 namespace korvel::storage::cas {
 namespace {
 
-// The tag, the term's id and the last docno.
-constexpr size_t FRAME_SUFFIX_BYTES = 9;
+constexpr size_t FRAME_SUFFIX_BYTES = sizeof(keys::tag::FRAME) + keys::FRAME_ADDRESS_BYTES;
 constexpr uint64_t TASK_BYTES_MIN = 256 * 1024;
 
 struct Documents {

@@ -8,6 +8,7 @@
 
 #include "base/result.h"
 #include "storage/bundle/bundle_mapping.h"
+#include "storage/database/range_scan.h"
 #include "storage/database/segment_markers.h"
 #include "storage/format/metadata_keys.h"
 #include "storage/format/segment_keys.h"
@@ -53,6 +54,13 @@ Status adopt_mounted_segment(StorageDb& db, const SegmentRecord& record,
   KORVEL_TRY_VOID(complete_installation(db, slot, descriptor_of(record)));
   KORVEL_TRY_VOID(write_bundle_mapping(db, record.segment, bundle));
   db.await_visible_commits();
+  return {};
+}
+
+Status probe_lanes(const StorageDb& db, const SegmentRef& segment) {
+  const keys::Range range = keys::segment_range(segment);
+  for (const std::string_view lane : DATA_CFS)
+    KORVEL_TRY_VOID(check_scan_complete(scan_range(db, db.data_cf(lane), range).status()));
   return {};
 }
 

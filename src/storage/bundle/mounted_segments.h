@@ -17,6 +17,9 @@ namespace korvel::storage::cas {
 Status adopt_mounted_segment(StorageDb& db, const SegmentRecord& record,
                              const base::ContentDigest& bundle);
 
+// Reads the segment's first entry in each lane, which fails if a table of it is gone or cut short.
+Status probe_lanes(const StorageDb& db, const SegmentRef& segment);
+
 // Takes a partition's tables on the shared tier out of the database, and its segments with them: a
 // segment can lie partly there and partly here. It reads nothing from the tier, for the tables may
 // be gone already. While it lives, it keeps the writers of these segments waiting.

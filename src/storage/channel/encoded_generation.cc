@@ -32,7 +32,7 @@ bool is_numbered_entry(std::string_view suffix) {
 
 uint32_t entry_number(std::string_view suffix) { return base::load_be32(suffix.data() + 1); }
 
-// The entries have the shape of a generation, here and in the next.
+// Both functions rely on the entries having the keys of a generation.
 ChannelRef impact_generation_ref(const LaneEntries& entries) {
   channels::ImpactGenerationHasher hasher(entries[0].value, entries.size() - 1);
   for (size_t i = 1; i < entries.size(); ++i) {
@@ -54,7 +54,7 @@ ChannelRef vector_generation_ref(const LaneEntries& records, const LaneEntries& 
   return hasher.finish();
 }
 
-// The value is appended to what these return, and ended by the caller.
+// Both write the key. The caller appends the value to the buffer returned, then calls end_value().
 std::string& begin_entry(LaneEntries& lane, char tag, std::string_view name = {}) {
   lane.buffer().push_back(tag);
   lane.buffer().append(name);
@@ -67,7 +67,7 @@ std::string& begin_numbered_entry(LaneEntries& lane, size_t number) {
   return begin_entry(lane, GENERATION_ENTRY, {name, sizeof(name)});
 }
 
-// Appends what encode_run(piece, run) makes of the runs of 0 to `count`.
+// Encodes the items 0 to `count` on the pool, in runs of about equal weight, and appends them.
 void append_in_runs(LaneEntries& lane, size_t count, const auto& weight, const auto& encode_run) {
   const std::vector<Run> runs = split_by_weight(count, TASK_BYTES_MIN, weight);
   std::vector<LaneEntries> pieces(runs.size());

@@ -1,5 +1,5 @@
 // Stores and deletes generations of a segment that is there already. A new segment brings its
-// generations along instead (install/segment_install.h), which saves their own way to the disk.
+// generations along instead (install/segment_install.h), so that all is written in one step.
 //
 // Threads: any; work on the fork-join pool, under the slot's lock.
 #pragma once
@@ -12,7 +12,7 @@
 
 namespace korvel::storage::channels {
 
-// Take the lock themselves. On success the generation is durable and was read back and verified;
+// Both take the slot's lock. On success the generation is durable and was read back and verified;
 // one that verifies already is not written again.
 Result<ChannelRef> write_impact_generation(StorageDb& db, const SegmentRef& segment,
                                            const EncodedImpactGeneration& generation);
@@ -30,7 +30,7 @@ struct Generations {
 Result<std::vector<RangeReplacement>> plan_generation_writes(StorageDb& db, const SlotLock& slot,
                                                              const Generations& generations);
 
-// Of whichever kind; all of it or nothing.
+// Deletes the generation, of either kind, whole or not at all.
 Status delete_generation(StorageDb& db, const SlotLock& slot, const base::ContentDigest& digest);
 
 }  // namespace korvel::storage::channels

@@ -21,7 +21,7 @@ constexpr std::string_view CODE_LANE = "v_code";
 constexpr std::string_view WRONG_KIND = "channel ref kind is not Vector";
 constexpr std::string_view INCONSISTENT = "persisted index parts are inconsistent";
 
-// What a scan keeps of what it decodes, each more than the one before.
+// How much a scan keeps of what it decodes; each level includes the one before.
 enum class Keep : uint8_t { Keys, Vectors, Index };
 
 struct Scanned {
@@ -131,7 +131,7 @@ class GenerationScan {
     if (out_.verified.keys.size() != ref_.count) {
       return refuse(VECTOR_LANE, "record count differs from the channel ref");
     }
-    // Leaves count the vectors in the order of their keys.
+    // A leaf names a vector by its rank in the order of the keys.
     std::ranges::sort(out_.verified.keys);
     KORVEL_TRY_VOID(scan_index(hasher));
 

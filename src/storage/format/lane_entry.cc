@@ -7,9 +7,13 @@
 
 namespace korvel::storage {
 
+void LaneEntries::reserve(size_t entries, size_t bytes) {
+  spans_.reserve(entries);
+  buffer().reserve(std::min(bytes, CHUNK_CAPACITY));
+}
+
 void LaneEntries::begin_chunk() {
-  // Room for the entry that fills it, too.
-  chunks_.emplace_back().reserve(CHUNK_BYTES + CHUNK_BYTES / 16);
+  chunks_.emplace_back().reserve(CHUNK_CAPACITY);
   entry_start_ = 0;
 }
 

@@ -31,6 +31,9 @@ class LaneEntries {
 
   LaneEntries() : chunks_(1) {}
 
+  // Before the first entry: room for about so many, with `bytes` of suffixes and values together.
+  void reserve(size_t entries, size_t bytes);
+
   void add(std::string_view key_suffix, std::string_view value) {
     buffer().append(key_suffix);
     end_key();
@@ -78,6 +81,8 @@ class LaneEntries {
  private:
   // A chunk that has grown to this size gets no further entry, so all begin within it.
   static constexpr size_t CHUNK_BYTES = 1 << 20;
+  // With room for the entry that fills it.
+  static constexpr size_t CHUNK_CAPACITY = CHUNK_BYTES + CHUNK_BYTES / 16;
 
   struct Span {
     uint32_t chunk;

@@ -40,6 +40,9 @@ inline constexpr char GENERATION_ENTRY = 0x01;
 inline constexpr char GENERATION_DIRECTORY = 0x02;
 }  // namespace tag
 
+// What the keys of a frame in t_post and t_pos end with: the term's id and the frame's last docno.
+inline constexpr size_t FRAME_ADDRESS_BYTES = 2 * sizeof(uint32_t);
+
 // Bytes in a form that sorts as they do and is never the beginning of another: a zero byte is
 // followed by 0xFF, and two zero bytes end it.
 std::string encode_ordval(std::string_view bytes);

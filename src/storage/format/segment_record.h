@@ -25,4 +25,8 @@ struct SegmentRecord {
   bool operator==(const SegmentRecord&) const = default;
 };
 
+// A record from before there were base descriptors. Its digest is that of its documents' content,
+// and it has no bundle.
+inline bool is_legacy(const SegmentRecord& record) { return record.format_version == 0; }
+
 }  // namespace korvel::storage

@@ -18,7 +18,7 @@
 
 namespace korvel::storage::gc {
 
-// Of a manifest's key in either version.
+// The region that a manifest's key names, in either version.
 Result<uint64_t> parse_region_key(std::string_view key);
 
 class LiveSet {

@@ -28,7 +28,8 @@ struct LocalInventory {
 
 Result<LocalInventory> take_inventory(const StorageDb& db);
 
-// The slots that are not live, then such generations of live slots: the others go with their slot.
+// The slots that are not live, then the generations that are not live but lie in a live slot. Any
+// other generation goes with its slot.
 std::vector<LocalQuarantineCandidate> find_orphans(const LocalInventory& inventory,
                                                    const LiveSet& live);
 

@@ -16,8 +16,7 @@
 namespace korvel::storage {
 namespace {
 
-// What the keys of frames and of their positions end with: the term's id and the last docno.
-constexpr size_t FRAME_ADDRESS_BYTES = 2 * sizeof(uint32_t);
+using keys::FRAME_ADDRESS_BYTES;
 
 peladb::Txn begin_snapshot(const SegmentReader& segment) {
   return segment.db().engine().begin_txn(peladb::IsolationLevel::Snapshot);

@@ -22,8 +22,9 @@ struct CheckedLanes {
   std::array<LaneTotals, BASE_LANES> totals;  // by BaseLane
 };
 
-// What `check` gave while it could only note positions stands if it passed and they fit the
-// documents. Else it runs again with their lengths, so that the fault named is the first.
+// The first pass of `check` ran before the documents' lengths were known. Its result stands if it
+// passed and the positions that it noted fit them. Otherwise it runs again with the lengths, so
+// that the first fault of the lane is the one named.
 template <typename T>
 Result<T> settle(Result<T> first_pass, const TokenRanges& noted,
                  const std::vector<uint32_t>& lengths, const auto& check) {
@@ -33,7 +34,7 @@ Result<T> settle(Result<T> first_pass, const TokenRanges& noted,
 }
 
 Result<CheckedLanes> check_lanes(const StoredSlot& slot, const SegmentRecord& record) {
-  KORVEL_TRY(statistics, check_statistics(slot, record, is_legacy(record)));
+  KORVEL_TRY(statistics, check_statistics(slot, record));
   const SegmentSummary& summary = statistics.summary;
   const auto read_postings = [&](TokenRanges& tokens) {
     return check_postings(slot, statistics, tokens);
@@ -69,7 +70,7 @@ Result<CheckedLanes> check_lanes(const StoredSlot& slot, const SegmentRecord& re
                                  statistics.totals, spans, filters}};
 }
 
-// It covers the documents alone, in the order that indexing them gives.
+// The digest of a legacy segment: it covers the documents alone, in the order of their identities.
 Result<base::ContentDigest> content_digest(const StoredSlot& slot, const SegmentSummary& summary) {
   index::IndexSegment content;
   content.analyzer_version = summary.analyzer_version;

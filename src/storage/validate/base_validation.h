@@ -13,9 +13,6 @@
 
 namespace korvel::storage::validate {
 
-// A record from before there were descriptors: its digest is that of its documents' content.
-inline bool is_legacy(const SegmentRecord& record) { return record.format_version == 0; }
-
 struct ValidatedBase {
   std::vector<index::DocVersionId> identities;  // by docno
   uint64_t records = 0;                         // entries of the lanes, and their values' bytes

@@ -14,12 +14,9 @@ namespace korvel::storage::validate {
 namespace {
 
 using enum BaseLane;
+using keys::FRAME_ADDRESS_BYTES;
 
-// A term id and the docno of the frame's last posting; in t_post behind a tag.
-constexpr size_t FRAME_ADDRESS_BYTES = 2 * sizeof(uint32_t);
-
-Result<SegmentSummary> check_summary(const StoredSlot& slot, const SegmentRecord& record,
-                                     bool legacy) {
+Result<SegmentSummary> check_summary(const StoredSlot& slot, const SegmentRecord& record) {
   KORVEL_TRY(value, slot.db.read(slot.db.cf().t_stat, keys::head_key(slot.segment)));
   if (!value) return slot.broken(Statistics, "segment summary is absent");
   KORVEL_TRY(summary, decode_segment_summary(*value));
@@ -29,13 +26,13 @@ Result<SegmentSummary> check_summary(const StoredSlot& slot, const SegmentRecord
   if (summary.analyzer_version != record.analyzer_version) {
     return slot.broken(Statistics, "summary analyzer version differs from the descriptor");
   }
-  if (!legacy && summary.format_version != record.format_version) {
+  if (!is_legacy(record) && summary.format_version != record.format_version) {
     return slot.broken(Statistics, "summary format version differs from the descriptor");
   }
   return summary;
 }
 
-// As a writer cuts them; shorter frames are legal.
+// Assumes full frames, as writers make them. Shorter ones are legal, and cost a second pass.
 uint64_t predict_frames(const CheckedStatistics& statistics) {
   uint64_t frames = 0;
   for (const uint64_t postings : statistics.document_frequencies) {
@@ -107,8 +104,8 @@ class FrameCheck {
   uint32_t last_docno_ = 0;
 };
 
-// Walks t_pos in step with the frames. What it finds waits for finish(), as every rule of t_post
-// comes before those of t_pos, and those of its keys before those of its values.
+// Walks t_pos in step with the frames. Faults are reported only by finish(), because a fault of
+// t_post takes precedence over one of t_pos, and a wrong key of t_pos over a wrong value.
 class PositionCheck {
  public:
   PositionCheck(const StoredSlot& slot, uint64_t predicted_frames, TokenRanges& tokens)
@@ -168,10 +165,9 @@ class PositionCheck {
 
 }  // namespace
 
-Result<CheckedStatistics> check_statistics(const StoredSlot& slot, const SegmentRecord& record,
-                                           bool legacy) {
+Result<CheckedStatistics> check_statistics(const StoredSlot& slot, const SegmentRecord& record) {
   CheckedStatistics checked;
-  KORVEL_TRY_ASSIGN(checked.summary, check_summary(slot, record, legacy));
+  KORVEL_TRY_ASSIGN(checked.summary, check_summary(slot, record));
   LaneScan scan(slot, Statistics, uint64_t{checked.summary.term_count} + 1);
   if (scan.valid()) {
     // Only an empty suffix comes before that of the summary.

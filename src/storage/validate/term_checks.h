@@ -19,9 +19,7 @@ struct CheckedStatistics {
   std::vector<uint64_t> document_frequencies;  // by term id
   LaneTotals totals;
 };
-// `legacy`: the record names no format version to compare.
-Result<CheckedStatistics> check_statistics(const StoredSlot& slot, const SegmentRecord& record,
-                                           bool legacy);
+Result<CheckedStatistics> check_statistics(const StoredSlot& slot, const SegmentRecord& record);
 
 struct CheckedPostings {
   LaneTotals postings;
