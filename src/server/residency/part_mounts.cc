@@ -1,6 +1,7 @@
 #include "server/residency/part_mounts.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <list>
 #include <set>
@@ -21,6 +22,9 @@ namespace {
 using storage::MountedPartition;
 using storage::SegmentRef;
 using Slots = std::set<SegmentRef>;
+
+// Of one search for stale partitions, on which a node's start waits. The next one gets further.
+constexpr std::chrono::seconds DAMAGE_SEARCH_MAX{10};
 
 std::list<SegmentTurns::Turn> take_turns(SegmentTurns& turns, const Slots& slots) {
   std::list<SegmentTurns::Turn> taken;
@@ -148,6 +152,7 @@ storage::Result<bool> PartMounts::mount(const TimeBucket& bucket,
 
   const auto loaded = load_mounted(bucket);
   if (loaded) {
+    set_probed({std::string(bucket.name), bucket.cluster_key}, true);
     KORVEL_TRY_VOID(adopt(*loaded));
     if (loaded->size() == bucket.segments.size()) return true;
   } else {
@@ -187,17 +192,32 @@ storage::Status PartMounts::adopt(std::span<const SealedSegment* const> segments
 }
 
 storage::Result<std::vector<MountedPartition>> PartMounts::find_stale(
-    std::span<const NamespaceParts> namespaces) const {
+    std::span<const NamespaceParts> namespaces) {
   KORVEL_TRY(partitions, db_.mounted_partitions());
   const std::unordered_set<std::string_view> named = named_objects(namespaces);
-  const Slots listed = listed_slots(namespaces);
   const auto is_named = [&](const std::string& object) { return named.contains(object); };
-  const auto has_no_damage = [&](const SegmentRef& slot) { return loads(db_, slot).has_value(); };
+  const Slots listed = listed_slots(namespaces);
+  const auto deadline = std::chrono::steady_clock::now() + DAMAGE_SEARCH_MAX;
   std::erase_if(partitions, [&](const MountedPartition& partition) {
-    return std::ranges::all_of(partition.objects, is_named) &&
-           std::ranges::all_of(slots_within(listed, partition), has_no_damage);
+    if (!std::ranges::all_of(partition.objects, is_named)) return false;
+    return std::chrono::steady_clock::now() >= deadline ||
+           is_intact(partition, slots_within(listed, partition));
   });
   return partitions;
+}
+
+bool PartMounts::is_intact(const MountedPartition& partition, const Slots& listed) {
+  const BucketKey key{partition.namespace_name, partition.cluster_key};
+  const bool was_probed = is_probed(key);
+  const std::vector<SegmentRef> slots(listed.begin(), listed.end());
+  const storage::Status read = base::run_side_by_side(
+      "korvel-probe", slots.size(), was_probed ? 1 : parallel_requests_,
+      [&](size_t i) -> storage::Status {
+        KORVEL_TRY_VOID(loads(db_, slots[i]));
+        return was_probed ? storage::Status() : storage::cas::probe_lanes(db_, slots[i]);
+      });
+  set_probed(key, read.has_value());
+  return read.has_value();
 }
 
 storage::Status PartMounts::unmount(const MountedPartition& partition,
@@ -216,6 +236,7 @@ storage::Status PartMounts::unmount(const MountedPartition& partition,
     return storage::is_busy(done.error()) ? storage::Status() : done;
 
   for (const SegmentRef& slot : slots) failures_.clear(slot);
+  set_probed({partition.namespace_name, partition.cluster_key}, false);
   forget_decisions(partition.namespace_name,
                    [&](uint64_t key) { return key == partition.cluster_key; });
   fmt::print(stderr, "unmount: {} bucket {} ({} tables)\n", partition.namespace_name,
@@ -223,20 +244,34 @@ storage::Status PartMounts::unmount(const MountedPartition& partition,
   return {};
 }
 
+bool PartMounts::is_probed(const BucketKey& partition) const {
+  const std::lock_guard lock(mutex_);
+  return probed_.contains(partition);
+}
+
+void PartMounts::set_probed(const BucketKey& partition, bool probed) {
+  const std::lock_guard lock(mutex_);
+  if (probed) {
+    probed_.insert(partition);
+  } else {
+    probed_.erase(partition);
+  }
+}
+
 bool PartMounts::is_decided(const TimeBucket& bucket) const {
-  const std::lock_guard lock(decisions_mutex_);
+  const std::lock_guard lock(mutex_);
   const auto found = attach_decisions_.find({std::string(bucket.name), bucket.cluster_key});
   return found != attach_decisions_.end() && found->second == bucket.segments.size();
 }
 
 void PartMounts::decide_against(const TimeBucket& bucket) {
-  const std::lock_guard lock(decisions_mutex_);
+  const std::lock_guard lock(mutex_);
   attach_decisions_[{std::string(bucket.name), bucket.cluster_key}] = bucket.segments.size();
 }
 
 void PartMounts::forget_decisions(std::string_view name,
                                   base::FunctionRef<bool(uint64_t)> of_cluster_key) {
-  const std::lock_guard lock(decisions_mutex_);
+  const std::lock_guard lock(mutex_);
   auto decision = attach_decisions_.lower_bound({std::string(name), 0});
   while (decision != attach_decisions_.end() && decision->first.first == name) {
     decision = of_cluster_key(decision->first.second) ? attach_decisions_.erase(decision)

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -47,7 +48,7 @@ class PartMounts {
   // The partitions that must go: those with a table that none of `namespaces` names, and those in
   // which one of their segments can't be read. `namespaces` are all that the node knows.
   storage::Result<std::vector<storage::MountedPartition>> find_stale(
-      std::span<const NamespaceParts> namespaces) const;
+      std::span<const NamespaceParts> namespaces);
 
   // Removes all segments of a stale partition; they come back by mounting or from their bundles.
   // Does nothing while one is being read or fetched, or `is_being_written` holds. The caller has
@@ -57,6 +58,8 @@ class PartMounts {
                           base::FunctionRef<bool()> is_being_written);
 
  private:
+  using BucketKey = std::pair<std::string, uint64_t>;  // namespace and cluster key
+
   struct TimeBucket {
     std::string_view name;
     uint64_t cluster_key;
@@ -72,6 +75,11 @@ class PartMounts {
   storage::Result<std::vector<const SealedSegment*>> load_mounted(const TimeBucket& bucket);
   storage::Status adopt(std::span<const SealedSegment* const> segments);
 
+  bool is_intact(const storage::MountedPartition& partition,
+                 const std::set<storage::SegmentRef>& listed);
+
+  bool is_probed(const BucketKey& partition) const;
+  void set_probed(const BucketKey& partition, bool probed);
   bool is_decided(const TimeBucket& bucket) const;
   void decide_against(const TimeBucket& bucket);
   void forget_decisions(std::string_view name, base::FunctionRef<bool(uint64_t)> of_cluster_key);
@@ -81,9 +89,12 @@ class PartMounts {
   HydrationFailures& failures_;
   const size_t parallel_requests_;
 
-  mutable std::mutex decisions_mutex_;
-  // By namespace and cluster key: the time bucket is not mounted while it has this many segments.
-  std::map<std::pair<std::string, uint64_t>, uint64_t> attach_decisions_;
+  mutable std::mutex mutex_;  // guards the two below
+  // The time bucket is not mounted while it has this many segments.
+  std::map<BucketKey, uint64_t> attach_decisions_;
+  // The partitions whose tables this process has found in all lanes. That costs requests, so it is
+  // done once; later searches only open their segments.
+  std::set<BucketKey> probed_;
 };
 
 }  // namespace korvel::server

@@ -29,7 +29,7 @@ std::vector<NamespaceParts> parts_of(const std::vector<SharedView>& views) {
   return listed;
 }
 
-Result<std::set<std::string>> namespaces_with_stale_parts(const PartMounts& mounts,
+Result<std::set<std::string>> namespaces_with_stale_parts(PartMounts& mounts,
                                                           const ViewTable& views) {
   KORVEL_TRY(current, views.list());
   KORVEL_TRY(stale, mounts.find_stale(parts_of(current)));

@@ -136,6 +136,14 @@ TEST_F(SharedTierNodes, TablesThatWereCollectedWhileANodeWasDownAreReplacedAtIts
   EXPECT_EQ(bundles_fetched(reader), 0);
 }
 
+TEST_F(SharedTierNodes, ATableThatOnlyQueriesNeedIsMissedAtTheStart) {
+  writer_.stop();
+  std::filesystem::remove_all(bucket_.file("c/i/parts/cf-t_post"));
+  writer_.restart();
+  EXPECT_THAT(mounted(writer_), IsEmpty());
+  EXPECT_EQ(bundles_fetched(writer_), 2);
+}
+
 TEST_F(SharedTierNodes, RetentionAndDeletionUnmountOnEveryNode) {
   writer_.create("other");
   seal(writer_, "other");
