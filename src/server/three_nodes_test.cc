@@ -9,7 +9,9 @@
 
 #include <fmt/core.h>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include "base/testing/test_environment.h"
 #include "peladb/testing/test_environment.h"
 #include "server/testing/engine_fixture.h"
 #include "server/testing/simulated_node.h"
@@ -68,7 +70,18 @@ void simulate(World& world, int steps) {
   scheduler.run();
 }
 
-TEST(ThreeNodes, KeepThePromise) {
+// A run syncs thousands of files and cuts no power, so the directories lie in memory if they can.
+class ThreeNodes : public ::testing::Test {
+ protected:
+  ThreeNodes() {
+    if (::access("/dev/shm", W_OK) == 0) environment_.set("TMPDIR", "/dev/shm");
+  }
+
+ private:
+  base::TestEnvironment environment_;
+};
+
+TEST_F(ThreeNodes, KeepThePromise) {
   const bool given = std::getenv("KORVEL_TEST_SEED") != nullptr;
   const uint64_t first = given ? peladb::test_seed() : 1;
   const uint64_t count = (given ? 1 : FIXED_SEEDS) * peladb::test_scale();
@@ -84,7 +97,7 @@ TEST(ThreeNodes, KeepThePromise) {
   EXPECT_GT(promises_checked, count) << "the clients get next to nothing done";
 }
 
-TEST(ThreeNodes, ASeedRepeatsItsRun) {
+TEST_F(ThreeNodes, ASeedRepeatsItsRun) {
   constexpr int STEPS = 40;
   World once(0);
   World again(0);
