@@ -11,7 +11,7 @@
 #include <benchmark/benchmark.h>
 
 #include "base/bytes.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/ingestion.h"
 

@@ -7,7 +7,7 @@
 #include <fmt/ranges.h>
 #include <sys/resource.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "index/testing/natural_text.h"
 #include "model/onnx_embedder.h"
 #include "model/reranker.h"

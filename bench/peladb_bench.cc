@@ -22,7 +22,7 @@
 #include <malloc.h>
 
 #include "base/bytes.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/ingestion.h"
 

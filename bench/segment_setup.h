@@ -12,7 +12,7 @@
 
 #include <malloc.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "index/index_segment.h"
 #include "storage/database/storage_db.h"
 

@@ -15,7 +15,7 @@
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "index/testing/natural_text.h"
 #include "node.h"
 #include "objstore/testing/s3_test_server.h"

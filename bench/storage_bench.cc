@@ -6,7 +6,7 @@
 #include <benchmark/benchmark.h>
 
 #include "base/hash.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "dsl/cqp_parser.h"
 #include "index/index_segment.h"
 #include "planner/testing/sample_documents.h"

@@ -12,7 +12,7 @@
 #include <benchmark/benchmark.h>
 
 #include "base/bytes.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/family/db_iterator.h"
 #include "peladb/table/block_cache.h"
 #include "peladb/table/bloom.h"

@@ -6,7 +6,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/log/write_ahead_log.h"
 
 namespace {

@@ -6,15 +6,17 @@
 #include <gtest/gtest.h>
 
 #include "base/file.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "korva_process.h"
 #include "objstore/testing/s3_test_server.h"
+#include "s3_variables.h"
 
 namespace {
 
 using korvel::base::TempDir;
 using korvel::tests::korva;
 using korvel::tests::Outcome;
+using korvel::tests::s3_variables;
 
 TEST(Doctor, PassesWithoutABucket) {
   const TempDir dir;
@@ -57,8 +59,7 @@ TEST(Doctor, ProvesAnS3BucketByARaceBetweenProcesses) {
   const korvel::objstore::S3Config config = server.config();
   const Outcome checked =
       korva({"doctor", "--data-dir", dir.path(), "--bucket", "s3://" + config.bucket},
-            {"KORVEL_S3_ENDPOINT=" + config.endpoint, "KORVEL_S3_REGION=" + config.region,
-             "KORVEL_S3_KEY=" + config.access_key, "KORVEL_S3_SECRET=" + config.secret_key});
+            s3_variables(config));
   EXPECT_EQ(checked.status, 0) << checked.out << checked.err;
   EXPECT_NE(checked.out.find("multi_writer_cas: true"), std::string::npos) << checked.out;
   EXPECT_EQ((checked.out + checked.err).find(config.secret_key), std::string::npos);

@@ -17,7 +17,7 @@
 
 #include "base/file.h"
 #include "base/function_ref.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "korva_process.h"
 #include "node_client.h"
 

@@ -1,18 +1,12 @@
-// Nodes with --shared-tier, on a directory, on the S3 test server, and on a real S3 service when
-// KORVEL_S3_ENDPOINT names one.
+// Nodes with --shared-tier, on a directory and on S3.
 
-#include <memory>
 #include <optional>
-#include <random>
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "node.h"
-#include "objstore/fs_store.h"
-#include "objstore/s3_store.h"
-#include "objstore/testing/s3_test_server.h"
-#include "s3_variables.h"
+#include "test_bucket.h"
 
 namespace korvel::tests {
 namespace {
@@ -22,13 +16,6 @@ using testing::IsEmpty;
 using testing::Not;
 
 constexpr int SEGMENT_DOCS = 8;
-
-enum class Backend { Directory, S3TestServer, S3Service };
-
-void PrintTo(Backend backend, std::ostream* out) {
-  constexpr const char* NAMES[] = {"Directory", "S3TestServer", "S3Service"};
-  *out << NAMES[std::to_underlying(backend)];
-}
 
 // All that a client can tell of the namespace.
 std::string answers_of(const Node& node) {
@@ -52,7 +39,7 @@ void await_seal(const Node& node) {
 
 uint64_t bundles_fetched(const Node& node) { return node.counter("hydrations_s3_total"); }
 
-class SharedTierTest : public testing::TestWithParam<Backend> {
+class SharedTierTest : public testing::TestWithParam<TestBucket::Kind> {
  protected:
   void SetUp() override {
     config_.flags = {"--shared-tier",
@@ -64,30 +51,11 @@ class SharedTierTest : public testing::TestWithParam<Backend> {
                      std::to_string(SEGMENT_DOCS)};
     config_.settings = {{"storage.replication_factor", "0"},
                         {"write.seal_sweep_interval_ms", "100"}};
-    if (GetParam() == Backend::Directory) {
-      config_.bucket_url = "file://" + directory_.path();
-      store_ = objstore::FsStore::open(directory_.path()).value();
-      return;
-    }
-    std::optional<objstore::S3Config> service = GetParam() == Backend::S3Service
-                                                    ? objstore::S3Config::from_env()
-                                                    : server_.emplace().config();
-    if (!service) GTEST_SKIP() << "KORVEL_S3_ENDPOINT is not set";
-    service->root =
-        fmt::format("{}/tier-test-{}", service->root.value_or(""), std::random_device()());
-    config_.bucket_url = "s3://" + service->bucket;
-    config_.variables = s3_variables(*service);
-    store_ = objstore::open_s3_store(*service).value();
-  }
-
-  void TearDown() override {
-    if (GetParam() != Backend::S3Service || !store_) return;
-    for (const std::string& key : keys_under("")) EXPECT_TRUE(store_->remove(key));
   }
 
   std::vector<std::string> keys_under(const std::string& prefix) {
     std::vector<std::string> keys;
-    const std::vector<objstore::ListedObject> objects = store_->list(prefix).value();
+    const std::vector<objstore::ListedObject> objects = bucket_.store().list(prefix).value();
     for (const objstore::ListedObject& object : objects) keys.push_back(object.key);
     return keys;
   }
@@ -126,10 +94,8 @@ class SharedTierTest : public testing::TestWithParam<Backend> {
     }
   }
 
-  base::TempDir directory_;
-  std::optional<objstore::S3TestServer> server_;
-  std::shared_ptr<objstore::ObjectStore> store_;
-  NodeConfig config_;
+  const TestBucket bucket_{GetParam()};
+  NodeConfig config_ = bucket_.node_config();
   int written_ = 0;
 };
 
@@ -184,7 +150,7 @@ TEST_P(SharedTierTest, ADamagedOrMissingPartFallsBackToBundles) {
   node.kill();
 
   const std::string table = keys_under("c/i/parts/cf-t_stat/").at(0);
-  const std::string bytes = store_->get(table).value();
+  const std::string bytes = bucket_.store().get(table).value();
   std::string flipped = bytes;  // in the first block, which is read only after the mount
   flipped[20] ^= 1;
   const std::pair<std::optional<std::string>, const char*> cases[] = {
@@ -196,12 +162,13 @@ TEST_P(SharedTierTest, ADamagedOrMissingPartFallsBackToBundles) {
       SCOPED_TRACE(fmt::format("{} bytes, mounted: {}", damaged.value_or("").size(), was_mounted));
       node.wipe();
       if (was_mounted) {
-        ASSERT_TRUE(store_->put(table, bytes, objstore::PutCondition::None{}));
+        ASSERT_TRUE(bucket_.store().put(table, bytes, objstore::PutCondition::None{}));
         node.start();
         node.kill();
       }
-      ASSERT_TRUE(damaged ? store_->put(table, *damaged, objstore::PutCondition::None{}).has_value()
-                          : store_->remove(table).has_value());
+      ASSERT_TRUE(
+          damaged ? bucket_.store().put(table, *damaged, objstore::PutCondition::None{}).has_value()
+                  : bucket_.store().remove(table).has_value());
       const size_t logged = node.err().size();
       node.start();
       EXPECT_EQ(answers_of(node), answers);
@@ -221,8 +188,7 @@ TEST_P(SharedTierTest, ANodeWithTablesOnTheTierDoesNotStartWithoutTheFlag) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, SharedTierTest,
-                         testing::Values(Backend::Directory, Backend::S3TestServer,
-                                         Backend::S3Service),
+                         testing::Values(TestBucket::Kind::Directory, TestBucket::Kind::S3),
                          testing::PrintToStringParamName());
 
 }  // namespace

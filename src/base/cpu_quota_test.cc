@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 
 namespace korvel::base {
 namespace {

@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 #include "base/log_span.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "base/testing/test_environment.h"
 
 // Stands in for the system's function, so that a test can have a file that takes nothing.

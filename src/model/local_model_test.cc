@@ -7,7 +7,7 @@
 #include <gmock/gmock.h>
 
 #include "base/hex.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "model/onnx/graph_file.h"
 #include "model/onnx_embedder.h"
 #include "model/reranker.h"

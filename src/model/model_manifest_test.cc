@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "base/hash.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "canonical/canonical_value.h"
 #include "model/manifest_reader.h"
 

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "objstore/contender_race.h"
 #include "objstore/fs_store.h"
 #include "objstore/mem_store.h"

@@ -16,7 +16,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "objstore/capability_probe.h"
 #include "objstore/fs_store.h"
 #include "objstore/mem_store.h"

@@ -12,7 +12,7 @@
 #include <gtest/gtest.h>
 
 #include "base/log.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/common/key_range_lock.h"
 #include "peladb/compaction_job.h"
 #include "peladb/db.h"

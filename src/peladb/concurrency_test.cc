@@ -13,7 +13,7 @@
 #include <gtest/gtest.h>
 
 #include "base/result.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/ingestion.h"
 #include "peladb/testing/test_environment.h"

@@ -18,7 +18,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/part.h"
 #include "peladb/testing/disk_calls.h"

@@ -8,7 +8,7 @@
 #include "base/file.h"
 #include "base/hash.h"
 #include "base/hex.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 
 namespace peladb {
 namespace {

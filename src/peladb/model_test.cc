@@ -12,7 +12,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/common/comparator.h"
 #include "peladb/db.h"
 #include "peladb/family/column_family.h"

@@ -11,7 +11,7 @@
 
 #include "base/file.h"
 #include "base/hash.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "objstore/testing/s3_test_server.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"

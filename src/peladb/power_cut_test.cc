@@ -25,7 +25,7 @@
 #include <sys/stat.h>
 
 #include "base/file.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/testing/disk_calls.h"
 #include "peladb/testing/test_environment.h"

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/db.h"
 #include "peladb/family/column_family.h"

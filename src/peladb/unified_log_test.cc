@@ -11,7 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/file.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"

@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "base/clock.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/log/write_ahead_log.h"
 #include "peladb/memtable/mem_table.h"

@@ -13,7 +13,7 @@
 
 #include "base/hex.h"
 #include "base/log.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/common/comparator.h"
 #include "peladb/memtable/mem_table.h"
 

@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/table/block_cache.h"
 #include "peladb/table/table_writer.h"
 #include "peladb/tier/local_tier.h"

@@ -14,7 +14,7 @@
 #include "base/file.h"
 #include "base/hash.h"
 #include "base/hex.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/table/block_frame.h"
 #include "peladb/table/table_entry.h"
 #include "peladb/table/table_format.h"

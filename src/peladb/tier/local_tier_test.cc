@@ -8,7 +8,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/testing/disk_calls.h"
 #include "peladb/testing/tier_cases.h"
 

@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "base/file.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "server/bucket/node_id.h"
 #include "server/testing/bucket_fixture.h"
 

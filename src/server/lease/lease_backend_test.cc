@@ -9,7 +9,7 @@
 
 #include "base/env_text.h"
 #include "base/hash.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "server/bucket/bucket_url.h"
 #include "server/lease/k8s_leases.h"
 #include "server/lease/s3_cas_leases.h"

@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "model/testing/sample_models.h"
 #include "server/bucket/membership.h"
 #include "server/common/engine_call.h"

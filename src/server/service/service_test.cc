@@ -11,7 +11,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "proto/codec/status_details.h"
 #include "server/common/engine_call.h"
 #include "server/jobs/seal_sweep.h"

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "server/state/engine.h"
 #include "server/testing/must.h"
 

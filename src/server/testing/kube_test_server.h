@@ -11,7 +11,7 @@
 #include <thread>
 
 #include "base/file.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "server/common/cas_options.h"
 
 struct ssl_ctx_st;

@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "server/testing/simulated_world.h"
 
 namespace korvel::server {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "server/testing/must.h"
 #include "storage/database/storage_db.h"
 

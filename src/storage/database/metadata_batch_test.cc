@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "base/hash.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "storage/database/mutation_dedup.h"
 #include "storage/database/namespace_records.h"
 #include "storage/format/metadata_keys.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "peladb/ingestion.h"
 #include "peladb/part.h"
 #include "storage/database/storage_db.h"

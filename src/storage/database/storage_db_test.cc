@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "storage/database/namespace_records.h"
 #include "storage/database/region_manifest.h"
 #include "storage/database/segment_markers.h"

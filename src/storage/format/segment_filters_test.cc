@@ -9,7 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/hash.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "storage/format/docno_bitmap.h"
 #include "storage/format/primary_key_map.h"
 #include "storage/format/segment_keys.h"

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "base/hash.h"
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 
 namespace korvel::storage {
 namespace {

@@ -10,7 +10,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 #include "index/index_segment.h"
 #include "planner/testing/sample_documents.h"
 #include "storage/database/storage_db.h"

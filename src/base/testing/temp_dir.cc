@@ -1,4 +1,4 @@
-#include "base/temp_dir.h"
+#include "base/testing/temp_dir.h"
 
 #include <cstdlib>
 #include <filesystem>
