@@ -57,7 +57,8 @@ std::vector<CatalogEntry> build_catalog() {
              "Budget in MiB for the probers of partitioned vector indexes, one per vector "
              "generation. A prober holds the centroids and a rotation of D x D floats, so wide "
              "embeddings need more. The cache never evicts its last entry and can't be switched "
-             "off."),
+             "off. It also keeps the leaves and the unpartitioned vectors that queries have read: "
+             "vector queries are several times faster when all of them fit."),
       flag("query.stats_strict", false,
            "Retired switch; it governs nothing. It stays in this manual so that you can see "
            "where it went. Setting it is refused."),
