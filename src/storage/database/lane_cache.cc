@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "storage/database/kept_postings.h"
+
 namespace korvel::storage {
 namespace {
 
@@ -22,7 +24,10 @@ std::optional<TermEntry> SegmentTerms::find(std::string_view term) {
   const auto found = terms_.find(term);
   if (found == terms_.end()) return std::nullopt;
   hits_.fetch_add(1, std::memory_order_relaxed);
-  last_used_.store(cache_.clock_.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+  const uint64_t now = cache_.clock_.load(std::memory_order_relaxed) + 1;
+  if (last_used_.load(std::memory_order_relaxed) != now) {
+    last_used_.store(now, std::memory_order_relaxed);
+  }
   return found->second;
 }
 
@@ -138,16 +143,23 @@ void LaneCache::evict_to_budget() {
   });
   // A little below the budget, so that not every new term leads here.
   const uint64_t target = budget - budget / 16;
+  const auto forget_terms = [&](SegmentTerms& terms) {
+    dropped.push_back(terms.clear(false));
+    ++evictions_;
+  };
   for (size_t i = 0; i < victims.size() && size_bytes_ > target; ++i) {
-    victims[i].terms->forget_postings(dropped_postings);
+    SegmentTerms& terms = *victims[i].terms;
+    const uint64_t bytes_before = terms.size_bytes_;
+    terms.forget_postings(dropped_postings);
+    // Terms that outweigh their postings go too. Else those that were asked for once would pile up
+    // until no postings fit.
+    if (i + 1 < victims.size() && terms.size_bytes_ > bytes_before / 2) forget_terms(terms);
   }
   for (size_t i = 0; i + 1 < victims.size() && size_bytes_ > target; ++i) {
-    dropped.push_back(victims[i].terms->clear(false));
-    ++evictions_;
+    if (victims[i].terms->size_bytes_ != 0) forget_terms(*victims[i].terms);
   }
   if (size_bytes_ / 2 > std::max(budget, DEFAULT_BUDGET_BYTES) && !victims.empty()) {
-    dropped.push_back(victims.back().terms->clear(false));
-    ++evictions_;
+    forget_terms(*victims.back().terms);
   }
   evict_above_ = std::max(budget, size_bytes_ + size_bytes_ / 16);
 }

@@ -4,8 +4,8 @@
 //
 // A segment's reader opens the segment's terms once and asks them from then on, so that threads
 // meet only at the segment they share. When the budget is exceeded, the segments used least
-// recently lose their postings, and if that is not enough, their terms; readers keep their
-// reference and fill it again.
+// recently lose their postings, and their terms too where these weigh more or that is not enough;
+// readers keep their reference and fill it again.
 //
 // Threads: any number at once. Lifetime: SegmentTerms must not outlive the cache.
 #pragma once
@@ -24,11 +24,11 @@
 
 #include "base/function_ref.h"
 #include "index/unit_reader.h"
-#include "storage/database/kept_postings.h"
 #include "storage/format/segment_ref.h"
 
 namespace korvel::storage {
 
+class KeptPostings;
 class LaneCache;
 
 struct TermEntry {
@@ -65,14 +65,16 @@ class SegmentTerms {
   Terms clear(bool close);
   void forget_postings(std::vector<std::shared_ptr<const KeptPostings>>& dropped);
 
-  LaneCache& cache_;
-  std::shared_mutex mutex_;  // guards terms_, with_postings_ and closed_
+  // All that a look-up writes, in a cache line of its own: the rest stays shared between the cores.
+  alignas(64) std::shared_mutex mutex_;  // guards terms_, with_postings_ and closed_
+  std::atomic<uint64_t> hits_ = 0;
+
+  alignas(64) LaneCache& cache_;
+  std::atomic<uint64_t> last_used_ = 0;
   Terms terms_;
   std::vector<TermEntry*> with_postings_;
   bool closed_ = false;
   std::atomic<uint64_t> size_bytes_ = 0;  // written under the lock
-  std::atomic<uint64_t> last_used_ = 0;
-  std::atomic<uint64_t> hits_ = 0;
   std::atomic<uint64_t> misses_ = 0;
 };
 

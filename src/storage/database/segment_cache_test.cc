@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "storage/database/kept_postings.h"
 #include "storage/database/lane_cache.h"
 #include "storage/database/segment_base_cache.h"
 
@@ -116,6 +117,27 @@ TEST_F(LaneCacheTest, ForgetsTheSegmentsUsedLeastRecently) {
   cache_.set_budget(0);
   EXPECT_EQ(cache_.stats(),
             (LaneCacheStats{.bytes = 45, .segments = 1, .hits = 3, .misses = 0, .evictions = 3}));
+}
+
+TEST_F(LaneCacheTest, TermsAskedForOnceMakeRoomForPostingsInUse) {
+  cache_.set_budget(10'000);
+  std::vector<std::shared_ptr<SegmentTerms>> segments;
+  for (uint64_t slot = 0; slot < 10; ++slot) {
+    segments.push_back(cache_.open(segment(slot)));
+    learn(*segments.back(), 'a', 900);
+  }
+  const std::vector<uint32_t> words(21, 1);
+  const auto postings = std::make_shared<KeptPostings>(std::span(words).first(20), words, 20);
+  int reads = 0;
+  for (int round = 0; round < 10; ++round) {
+    reads = 0;
+    for (const auto& terms : segments) {
+      if (terms->find("pump").value_or(TermEntry()).postings != nullptr) continue;
+      ++reads;
+      terms->update("pump", [&](TermEntry& entry) { entry.postings = postings; });
+    }
+  }
+  EXPECT_EQ(reads, 0);
 }
 
 // A merged segment has millions of terms, and many nodes have only one such segment.

@@ -1,8 +1,18 @@
 #include "storage/database/slot_table.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 namespace korvel::storage {
+
+SlotTable::PinCount& SlotTable::Stripe::count_of(const SegmentRef& segment) {
+  if (pins.size() >= counts_before_sweep) {
+    std::erase_if(pins, [](const auto& pin) { return pin.second == 0; });
+    counts_before_sweep = std::max(COUNTS_BEFORE_SWEEP_MIN, 2 * pins.size());
+  }
+  return pins[segment];
+}
 
 std::array<std::unique_lock<std::mutex>, peladb::STRIPES> SlotTable::lock_stripes() {
   std::array<std::unique_lock<std::mutex>, peladb::STRIPES> locks;
@@ -30,22 +40,19 @@ Result<SlotPin> SlotPin::acquire(SlotTable& table, const SegmentRef& segment) {
                                                          .cluster_key = segment.cluster_key,
                                                          .segment = segment.segment});
   }
-  auto& count = *stripe.pins.try_emplace(segment, 0).first;
-  ++count.second;
-  return SlotPin(stripe, count);
+  return SlotPin(stripe.count_of(segment));
 }
 
 SlotPin::~SlotPin() {
-  if (stripe_ == nullptr) return;
-  const std::lock_guard lock(stripe_->mutex);
-  if (--count_->second == 0) stripe_->pins.erase(stripe_->pins.find(count_->first));
+  if (count_ != nullptr) --*count_;
 }
 
 Result<ReaderExclusion> ReaderExclusion::acquire(const SlotLock& lock) {
   SlotTable& table = lock.table_;
   const auto stripe_locks = table.lock_stripes();
   for (const SlotTable::Stripe& stripe : table.stripes_) {
-    if (stripe.pins.contains(lock.segment())) {
+    const auto pin = stripe.pins.find(lock.segment());
+    if (pin != stripe.pins.end() && pin->second != 0) {
       return std::unexpected(peladb::DbError::busy(
           fmt::format("segment {} has open readers", lock.segment().to_path_string())));
     }

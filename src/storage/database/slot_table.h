@@ -3,11 +3,13 @@
 // Readers pin it, which keeps purges away: to a reader, deleted keys would look like a segment
 // without those documents.
 //
-// Threads: any number at once. Pinning touches only the calling thread's stripe. No thread holds
-// two slots' locks, and none takes a lock twice. Lifetime: the table outlives what it hands out.
+// Threads: any number at once. Pinning touches only the calling thread's stripe. Who needs the
+// locks of several slots takes them in ascending order, and nobody takes a lock twice. Lifetime:
+// the table outlives what it hands out.
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -27,10 +29,19 @@ class SlotTable {
   friend class SlotPin;
   friend class ReaderExclusion;
 
-  using PinCounts = std::unordered_map<SegmentRef, uint64_t>;
+  // Rises under its stripe's mutex only, and falls without.
+  using PinCount = std::atomic<uint64_t>;
+
+  // Every query pins the same slots again, so counts that fall to 0 stay, until there are this many
+  // counts and twice as many as were in use at the last sweep.
+  static constexpr size_t COUNTS_BEFORE_SWEEP_MIN = 4096;
+
   struct alignas(peladb::STRIPE_ALIGNMENT) Stripe {
-    std::mutex mutex;  // guards pins
-    PinCounts pins;    // none of them 0
+    PinCount& count_of(const SegmentRef& segment);
+
+    std::mutex mutex;  // guards the fields below
+    std::unordered_map<SegmentRef, PinCount> pins;
+    size_t counts_before_sweep = COUNTS_BEFORE_SWEEP_MIN;
   };
 
   // In the order of the stripes.
@@ -69,17 +80,14 @@ class SlotPin {
   // SegmentNotFound while the slot is being purged. Success does not say that it holds anything.
   static Result<SlotPin> acquire(SlotTable& table, const SegmentRef& segment);
 
-  SlotPin(SlotPin&& other) noexcept
-      : stripe_(std::exchange(other.stripe_, nullptr)), count_(other.count_) {}
+  SlotPin(SlotPin&& other) noexcept : count_(std::exchange(other.count_, nullptr)) {}
   SlotPin& operator=(SlotPin&&) = delete;
   ~SlotPin();
 
  private:
-  SlotPin(SlotTable::Stripe& stripe, SlotTable::PinCounts::value_type& count)
-      : stripe_(&stripe), count_(&count) {}
+  explicit SlotPin(SlotTable::PinCount& count) : count_(&count) { ++count; }
 
-  SlotTable::Stripe* stripe_;  // nullptr once moved from
-  SlotTable::PinCounts::value_type* count_;
+  SlotTable::PinCount* count_;  // nullptr once moved from
 };
 
 // The slot has no reader and gets none for as long as this lives, which is within the lock's life.

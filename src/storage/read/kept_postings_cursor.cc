@@ -19,7 +19,8 @@ Result<std::shared_ptr<const KeptPostings>> read_kept_postings(const SegmentRead
   uint64_t position_count = 0;
 
   TermFrames frames(segment, term_id);
-  while (docnos.size() < document_frequency) {
+  // Also looks behind the last posting: a frequency that is too low must not cut the list short.
+  while (docnos.size() <= document_frequency) {
     KORVEL_TRY(found, frames.seek(docnos.empty() ? 0 : docnos.back() + 1));
     if (!found) break;
     docnos.insert(docnos.end(), frames.docnos().begin(), frames.docnos().end());
@@ -32,8 +33,7 @@ Result<std::shared_ptr<const KeptPostings>> read_kept_postings(const SegmentRead
     return segment.corrupt(BaseLane::Postings,
                            "a term's postings do not match its document frequency");
   }
-  return std::make_shared<const KeptPostings>(std::move(docnos), std::move(offsets),
-                                              position_count);
+  return std::make_shared<const KeptPostings>(docnos, offsets, position_count);
 }
 
 std::expected<std::span<const uint32_t>, IndexError> KeptPostingsCursor::positions() {
@@ -59,7 +59,7 @@ std::expected<void, IndexError> KeptPostingsCursor::keep_positions() const {
     }
     all.insert(all.end(), positions.begin(), positions.end());
   }
-  postings_->set_positions(std::move(all));
+  postings_->set_positions(all);
   return {};
 }
 

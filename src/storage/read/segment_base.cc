@@ -36,7 +36,7 @@ class SegmentReads {
         txn_(db.engine().begin_txn(peladb::IsolationLevel::Snapshot)) {}
 
   Result<SegmentBase> load() {
-    SegmentBase base;
+    SegmentBase base(ref_);
     KORVEL_TRY(has_summary, find(families_.t_stat, keys::head_key(segment_)));
     if (!has_summary) {
       return std::unexpected(StorageError::SegmentNotFound{.namespace_name = ref_.namespace_name,

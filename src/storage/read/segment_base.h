@@ -14,6 +14,7 @@
 #include "storage/database/storage_db.h"
 #include "storage/format/pass_values.h"
 #include "storage/format/primary_key_map.h"
+#include "storage/format/segment_keys.h"
 #include "storage/format/segment_ref.h"
 #include "storage/format/segment_statistics.h"
 #include "storage/format/storage_error.h"
@@ -22,6 +23,10 @@
 namespace korvel::storage {
 
 struct SegmentBase {
+  explicit SegmentBase(const SegmentRef& segment) : segment(segment), key_prefix(segment) {}
+
+  SegmentRef segment;
+  keys::SegmentPrefix key_prefix;
   SegmentSummary summary;
   DocMetas docs;                             // as many as the summary says
   std::vector<uint32_t> min_regions;         // a document's shortest section, 0 when it has none

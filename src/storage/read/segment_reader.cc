@@ -24,22 +24,19 @@ Result<std::unique_ptr<SegmentReader>> SegmentReader::open(StorageDb& db, const 
   KORVEL_TRY(pin, SlotPin::acquire(db.slots(), segment));
   KORVEL_TRY(base, SegmentBase::open(db, segment));
   return std::unique_ptr<SegmentReader>(
-      new SegmentReader(db, segment, std::move(pin), std::move(base), std::move(texts)));
+      new SegmentReader(db, std::move(pin), std::move(base), std::move(texts)));
 }
 
-SegmentReader::SegmentReader(StorageDb& db, const SegmentRef& segment, SlotPin pin,
-                             std::shared_ptr<const SegmentBase> base,
+SegmentReader::SegmentReader(StorageDb& db, SlotPin pin, std::shared_ptr<const SegmentBase> base,
                              std::shared_ptr<TextSource> texts)
     : db_(db),
-      segment_(segment),
       pin_(std::move(pin)),
-      key_prefix_(segment),
       base_(std::move(base)),
       terms_(base_->terms.get()),
       texts_(std::move(texts)) {}
 
 Status SegmentReader::read_document(uint32_t docno, std::string& value) const {
-  KORVEL_TRY_VOID(db_.engine().get(db_.cf().d_doc, keys::document_key(key_prefix_, docno), value));
+  KORVEL_TRY_VOID(db_.engine().get(db_.cf().d_doc, keys::document_key(key_prefix(), docno), value));
   return {};
 }
 
@@ -80,8 +77,8 @@ Status SegmentReader::visit_documents(
   if (docnos.isEmpty()) return {};
   peladb::Txn txn = db_.engine().begin_txn(peladb::IsolationLevel::Snapshot);
   DocnoScan scan(txn, db_.cf().d_doc,
-                 {keys::document_key(key_prefix_, 0), keys::segment_range(segment_).end},
-                 key_prefix_.bytes().size());
+                 {keys::document_key(key_prefix(), 0), keys::segment_range(segment()).end},
+                 key_prefix().bytes().size());
   for (const uint32_t docno : docnos) {
     scan.advance(docno);
     if (!scan.valid()) KORVEL_TRY_VOID(check_scan_complete(scan.status()));
@@ -97,14 +94,14 @@ Status SegmentReader::visit_documents(
 Result<std::string> SegmentReader::elided_text(uint32_t docno) const {
   if (texts_ != nullptr) return texts_->text(*this, docno);
   return std::unexpected<StorageError>(
-      StorageError::TextElided{.segment = segment_.to_path_string(), .docno = docno});
+      StorageError::TextElided{.segment = segment().to_path_string(), .docno = docno});
 }
 
 Result<std::vector<index::StructureSpan>> SegmentReader::structure_instances(uint32_t docno) const {
   if (docno >= doc_count()) return {};
   std::string value;
   KORVEL_TRY_VOID(
-      db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix_, docno), value));
+      db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix(), docno), value));
   return decode_structures(value);
 }
 
@@ -128,12 +125,12 @@ Result<std::optional<std::vector<uint32_t>>> SegmentReader::lookup_primary_key(
   const uint64_t hash = primary_key_hash(key);
   if (!filter.may_contain(hash)) return std::vector<uint32_t>();
   KORVEL_TRY(bucket,
-             db_.read(db_.cf().s_pass, keys::pk_bucket_key(key_prefix_, filter.bucket_of(hash))));
+             db_.read(db_.cf().s_pass, keys::pk_bucket_key(key_prefix(), filter.bucket_of(hash))));
   if (!bucket) return std::vector<uint32_t>();
   KORVEL_TRY(entries, decode_primary_key_bucket(*bucket));
   std::vector<uint32_t> docnos = docnos_of_key(entries, hash);
   if (!docnos.empty() && docnos.back() >= doc_count()) {
-    return corrupt_segment(segment_, "s_pass", "primary-key docno beyond the document count");
+    return corrupt_segment(segment(), "s_pass", "primary-key docno beyond the document count");
   }
   return docnos;
 }
@@ -143,7 +140,7 @@ Result<std::optional<Roaring>> SegmentReader::field_bitmap(
   if (!base_->has_field_bitmaps) return std::nullopt;
   std::optional<Roaring> documents;
   for (const auto& [field, value] : values) {
-    KORVEL_TRY(bitmap, read_field_bitmap(db_, segment_, field, value));
+    KORVEL_TRY(bitmap, read_field_bitmap(db_, segment(), field, value));
     if (!bitmap) return Roaring();
     if (!bitmap->isEmpty() && bitmap->maximum() >= doc_count()) {
       return corrupt(BaseLane::FieldBitmaps, "bitmap docno beyond the document count");
@@ -160,11 +157,11 @@ Result<std::optional<Roaring>> SegmentReader::field_bitmap(
 
 std::unexpected<StorageError> SegmentReader::corrupt(BaseLane lane,
                                                      std::string_view invariant) const {
-  return corrupt_segment(segment_, to_string(lane), invariant);
+  return corrupt_segment(segment(), to_string(lane), invariant);
 }
 
 Result<uint32_t> SegmentReader::docno_of_key(BaseLane lane, std::string_view key) const {
-  const size_t docno_at = key_prefix_.bytes().size();
+  const size_t docno_at = key_prefix().bytes().size();
   if (key.size() < docno_at + sizeof(uint32_t)) {
     return corrupt(lane, "a key is shorter than its docno field");
   }
@@ -175,7 +172,7 @@ Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const
   std::vector<index::StoredDocument> documents;
   documents.reserve(doc_count());
   peladb::DbIterator scan =
-      scan_range(db_, db_.cf().d_doc, keys::segment_range(segment_), peladb::CacheUse::Bypass);
+      scan_range(db_, db_.cf().d_doc, keys::segment_range(segment()), peladb::CacheUse::Bypass);
   for (; scan.valid(); scan.next()) {
     KORVEL_TRY(docno, docno_of_key(BaseLane::Documents, scan.key()));
     if (docno != documents.size()) {
@@ -195,7 +192,7 @@ Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const
 Result<std::vector<std::vector<index::StructureSpan>>> SegmentReader::scan_structures() const {
   std::vector<std::vector<index::StructureSpan>> documents(doc_count());
   peladb::DbIterator scan =
-      scan_range(db_, db_.cf().s_struct, keys::segment_range(segment_), peladb::CacheUse::Bypass);
+      scan_range(db_, db_.cf().s_struct, keys::segment_range(segment()), peladb::CacheUse::Bypass);
   for (; scan.valid(); scan.next()) {
     KORVEL_TRY(docno, docno_of_key(BaseLane::Structures, scan.key()));
     if (docno >= documents.size()) {

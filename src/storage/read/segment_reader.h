@@ -51,8 +51,8 @@ class SegmentReader final : public index::UnitReader {
                                                      std::shared_ptr<TextSource> texts = nullptr);
 
   const StorageDb& db() const { return db_; }
-  const SegmentRef& segment() const { return segment_; }
-  const keys::SegmentPrefix& key_prefix() const { return key_prefix_; }
+  const SegmentRef& segment() const { return base_->segment; }
+  const keys::SegmentPrefix& key_prefix() const { return base_->key_prefix; }
   const SegmentBase& base() const { return *base_; }
   // The stored documents have no text; it takes a TextSource to get it.
   bool text_elided() const { return base_->text_elided; }
@@ -133,8 +133,8 @@ class SegmentReader final : public index::UnitReader {
  private:
   using BoundBlocks = std::shared_ptr<const std::vector<index::BoundBlock>>;
 
-  SegmentReader(StorageDb& db, const SegmentRef& segment, SlotPin pin,
-                std::shared_ptr<const SegmentBase> base, std::shared_ptr<TextSource> texts);
+  SegmentReader(StorageDb& db, SlotPin pin, std::shared_ptr<const SegmentBase> base,
+                std::shared_ptr<TextSource> texts);
 
   Status read_document(uint32_t docno, std::string& value) const;
   Result<uint32_t> docno_of_key(BaseLane lane, std::string_view key) const;
@@ -149,9 +149,7 @@ class SegmentReader final : public index::UnitReader {
   Result<BoundBlocks> read_bound_blocks(std::string_view term) const;
 
   StorageDb& db_;
-  const SegmentRef segment_;
   const SlotPin pin_;
-  const keys::SegmentPrefix key_prefix_;
   const std::shared_ptr<const SegmentBase> base_;
   SegmentTerms* const terms_;  // those of base_
   const std::shared_ptr<TextSource> texts_;

@@ -47,7 +47,7 @@ Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term)
   if (base_->term_filter && !base_->term_filter->may_contain(hash_once(term))) return std::nullopt;
 
   terms_->count_miss();
-  KORVEL_TRY(value, db_.read(db_.cf().t_post, keys::dictionary_key(key_prefix_, term)));
+  KORVEL_TRY(value, db_.read(db_.cf().t_post, keys::dictionary_key(key_prefix(), term)));
   if (!value) {
     terms_->update(term, [](TermEntry& entry) { entry.absent = true; });
     return std::nullopt;
@@ -65,7 +65,7 @@ Result<uint64_t> SegmentReader::document_frequency(std::string_view term) const 
   if (known->document_frequency) return *known->document_frequency;
 
   terms_->count_miss();
-  KORVEL_TRY(value, db_.read(db_.cf().t_stat, keys::id_key(key_prefix_, known->term_id)));
+  KORVEL_TRY(value, db_.read(db_.cf().t_stat, keys::id_key(key_prefix(), known->term_id)));
   if (!value) {
     return corrupt(BaseLane::Statistics, "a dictionary term has no document-frequency entry");
   }
@@ -84,7 +84,8 @@ Result<SegmentReader::BoundBlocks> SegmentReader::read_bound_blocks(std::string_
   if (known->bound_blocks_read) return std::move(known->bound_blocks);
 
   terms_->count_miss();
-  KORVEL_TRY(value, db_.read(db_.cf().s_pass, keys::bound_blocks_key(key_prefix_, known->term_id)));
+  KORVEL_TRY(value,
+             db_.read(db_.cf().s_pass, keys::bound_blocks_key(key_prefix(), known->term_id)));
   BoundBlocks blocks;
   if (value) {
     KORVEL_TRY(decoded, decode_bound_blocks(*value));
@@ -211,10 +212,10 @@ std::expected<std::unique_ptr<algebra::WindowStream>, IndexError> SegmentReader:
 std::expected<void, IndexError> SegmentReader::visit_terms(
     std::string_view from, base::FunctionRef<bool(std::string_view)> visit) const {
   const auto read = [&]() -> Status {
-    const size_t term_at = key_prefix_.bytes().size() + 1;
+    const size_t term_at = key_prefix().bytes().size() + 1;
     peladb::DbIterator scan = scan_range(
         db_, db_.cf().t_post,
-        {keys::dictionary_key(key_prefix_, from), keys::dictionary_range(key_prefix_).end});
+        {keys::dictionary_key(key_prefix(), from), keys::dictionary_range(key_prefix()).end});
     for (; scan.valid(); scan.next()) {
       const std::string_view term = scan.key().substr(term_at);
       if (!base::is_valid_utf8(term)) {
@@ -234,7 +235,7 @@ std::expected<std::span<const index::StructureSpan>, IndexError> SegmentReader::
   const auto read = [&]() -> Status {
     std::string value;
     KORVEL_TRY_VOID(
-        db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix_, docno), value));
+        db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix(), docno), value));
     return decode_structures_unlabelled(value, buffer);
   };
   KORVEL_TRY_VOID(to_index_result(read()));

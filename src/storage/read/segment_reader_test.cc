@@ -371,6 +371,19 @@ TEST_F(SegmentReaderTest, ServesManyThreadsWhileCachesForget) {
   for (std::thread& thread : threads) thread.join();
 }
 
+TEST_F(SegmentReaderTest, AWrongDocumentFrequencyDoesNotCutThePostingsShort) {
+  const std::string key = keys::id_key(segment_, term_id("the"));
+  const std::string sound = read(db_->cf().t_stat, key);
+  std::string one_frame;
+  base::put_be64(one_frame, POSTINGS_PER_FRAME);
+  write(db_->cf().t_stat, key, one_frame);
+  const auto reader = this->reader();
+  const auto cursor = reader->cursor("the");
+  ASSERT_FALSE(cursor);
+  EXPECT_TRUE(cursor.error().message().contains("do not match its document frequency"));
+  write(db_->cf().t_stat, key, sound);
+}
+
 // What is damaged and how it is called, by the cursor and by the walk over all terms.
 TEST_F(SegmentReaderTest, NamesDamage) {
   const uint32_t the = term_id("the");
