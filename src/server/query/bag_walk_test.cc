@@ -184,7 +184,7 @@ class BagWalkTest : public storage::SharedStorageTest {
     const auto stats = resolve_unit_stats(opened_.sealed(), plan.terms).value();
     UnitFilter filter(unit, plan);
     const auto search = TextSearch::create(plan, stats, HitScope::Unit).value();
-    return search->collect_unit_hits(unit, &filter, floor).value();
+    return search->collect_unit_hits(unit, filter, floor).value();
   }
 
   const uint32_t seed_ = std::random_device()();

@@ -51,13 +51,19 @@ Result<VectorSearcher> load_searcher(const storage::SegmentReader& segment,
                                      const storage::ChannelRef& generation,
                                      std::string_view& stage) {
   KORVEL_TRY(model, channels::load_centroid_model(segment, generation));
-  if (model)
+  if (model) {
     return VectorSearcher{.prober = std::make_shared<vector::IvfProber>(*std::move(model))};
+  }
   stage = "vector records";
   KORVEL_TRY(exact,
              storage::load_vector_segment(segment.db(), segment.segment(), generation.digest));
-  if (!exact) return VectorSearcher{};
-  return VectorSearcher{.exact = std::make_shared<vector::FlatVectorIndex>(*std::move(exact))};
+  if (exact) {
+    return VectorSearcher{.exact = std::make_shared<vector::FlatVectorIndex>(*std::move(exact))};
+  }
+  if (generation.count == 0) return VectorSearcher{};
+  // The caches would keep an answer without these vectors even after the segment is repaired.
+  return storage::corrupt_segment(segment.segment(), "v_vec",
+                                  "the generation's vectors are absent");
 }
 
 ChannelHits probe(const storage::SegmentReader& segment, const storage::ChannelRef& generation,

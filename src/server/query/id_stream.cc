@@ -17,12 +17,11 @@ Result<std::vector<IdScore>> matches_of(const QueryUnit& unit, const coordinator
   std::vector<IdScore> pairs;
   Roaring docnos;
   UnitFilter filter(unit, plan);
-  KORVEL_TRY_VOID(search.visit_matches(unit, filter.restricts() ? &filter : nullptr,
-                                       [&](uint32_t docno, double score) -> Status {
-                                         docnos.add(docno);
-                                         pairs.push_back({{}, static_cast<float>(score)});
-                                         return {};
-                                       }));
+  KORVEL_TRY_VOID(search.visit_matches(unit, filter, [&](uint32_t docno, double score) -> Status {
+    docnos.add(docno);
+    pairs.push_back({{}, static_cast<float>(score)});
+    return {};
+  }));
   auto pair = pairs.begin();
   KORVEL_TRY_VOID(unit.visit_fields(
       docnos, [&](uint32_t, const StoredFields& fields) { (pair++)->doc_id = fields.doc_id(); }));

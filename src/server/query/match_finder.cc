@@ -61,7 +61,7 @@ Result<std::vector<uint32_t>> stream_docnos(const index::UnitReader& unit,
   return docnos;
 }
 
-// None unless every term is one of the words, which ascend.
+// The words that are not terms; none unless every term is a word. `words` ascend.
 std::optional<std::vector<TermProbe>> words_beyond(std::span<const std::string> words,
                                                    std::span<const std::string> terms) {
   if (!std::ranges::is_sorted(terms) || !std::ranges::includes(words, terms)) return std::nullopt;

@@ -41,7 +41,8 @@ class MatchFinder {
     uint32_t analyzer_version = 0;
     WordShape shape;
     std::optional<PhraseMatcher> phrase;
-    // Of alternatives that every term of the plan is one of: the others, which score nothing.
+    // Set when the query is alternatives of words that include all terms of the plan: the words
+    // that are not among these terms.
     std::optional<std::vector<TermProbe>> unscored_words;
   };
 

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/bytes.h"
 #include "base/hash.h"
 #include "base/result.h"
 
@@ -14,7 +15,11 @@ namespace {
 // hashed as the same bytes.
 class KeyHasher {
  public:
-  void number(uint64_t value) { hasher_.update(std::string_view(bytes_of(value).data(), 8)); }
+  void number(uint64_t value) {
+    char bytes[sizeof(value)];
+    base::store_be64(bytes, value);
+    hasher_.update(std::string_view(bytes, sizeof(bytes)));
+  }
   void real(float value) { number(std::bit_cast<uint32_t>(value)); }
   void text(std::string_view value) {
     number(value.size());
@@ -28,10 +33,6 @@ class KeyHasher {
   ResultCacheKey finish() { return hasher_.finish(); }
 
  private:
-  static std::array<char, 8> bytes_of(uint64_t value) {
-    return std::bit_cast<std::array<char, 8>>(value);
-  }
-
   base::Blake3 hasher_;
 };
 

@@ -15,10 +15,11 @@
 
 namespace korvel::server::query {
 
-// A score and its bound are rounded on different ways; this is far more than that can make up.
+// A score and its bound are computed in different orders, so rounding can put the bound a few last
+// bits below the score. This factor is far larger than that error.
 inline constexpr double BOUND_MARGIN = 1 + 0x1p-40;
 
-// Whether what is bounded so can't even tie with `threshold`. Ties go by identity, so they count.
+// Whether no score under `bound` can reach `threshold`. A tie reaches it: identity decides then.
 inline bool falls_short(double bound, double threshold) { return bound * BOUND_MARGIN < threshold; }
 
 // A term of the query that a unit holds.
@@ -50,9 +51,9 @@ struct ScoringTerms {
   index::Bm25Params bm25;
   double average_length = 1;  // of a section, or under plain BM25 of a document
 
-  // No occurrence counts for more than itself, and structures earn no credit.
+  // The default parameters: proximity never raises a frequency, and structures earn no credit.
   bool plain_parameters = true;
-  // So it is, and no idf is negative: the BM25 sum of a document's frequencies bounds its score.
+  // Plain parameters, no negative idf: the BM25 sum of a document's frequencies bounds its score.
   bool bounded_by_frequencies = true;
 };
 

@@ -11,7 +11,8 @@ namespace {
 
 using index::NO_DOCUMENT;
 
-// Rough bounds take the shortest way through the arithmetic, and make up for it by this.
+// The rough bounds below rearrange the BM25 formula for speed, so they round differently from the
+// scorer. This factor keeps them above every score.
 constexpr double ROUGH_MARGIN = 1 + 0x1p-24;
 
 // A term adds `weight(idf) * tf / (tf + base + per_token * length)` to the BM25 sum.

@@ -19,14 +19,6 @@ using index::IndexError;
 // Whatever `limits.max_top_k` says.
 constexpr uint64_t SELECTION_K_MAX = 10'000;
 
-bool restricts(const UnitFilter* filter) { return filter != nullptr && filter->restricts(); }
-
-// nullptr when every document passes.
-Result<const FilterSet*> whole_filter(UnitFilter* filter) {
-  if (!restricts(filter)) return nullptr;
-  return filter->doc_ids();
-}
-
 }  // namespace
 
 struct TextSearch::State {
@@ -38,10 +30,10 @@ struct TextSearch::State {
         finder(plan, stats, terms),
         run_threshold(plan.k) {}
 
-  Result<std::vector<uint32_t>> admitted_matches(const QueryUnit& unit, UnitFilter* filter) const;
-  Result<uint64_t> offer_matches(MatchRanker& ranker, UnitFilter* filter) const;
-  Result<UnitOutcome> rank_matches(const QueryUnit& unit, UnitFilter* filter);
-  Result<UnitOutcome> collect(const QueryUnit& unit, UnitFilter* filter,
+  Result<std::vector<uint32_t>> admitted_matches(const QueryUnit& unit, UnitFilter& filter) const;
+  Result<uint64_t> offer_matches(MatchRanker& ranker, UnitFilter& filter) const;
+  Result<UnitOutcome> rank_matches(const QueryUnit& unit, UnitFilter& filter);
+  Result<UnitOutcome> collect(const QueryUnit& unit, UnitFilter& filter,
                               std::optional<double> floor);
   IndexStatus add_passages(const QueryUnit& unit, std::span<index::ScoredHit> hits) const;
 
@@ -53,18 +45,18 @@ struct TextSearch::State {
 };
 
 Result<std::vector<uint32_t>> TextSearch::State::admitted_matches(const QueryUnit& unit,
-                                                                  UnitFilter* filter) const {
+                                                                  UnitFilter& filter) const {
   KORVEL_TRY(docnos, finder.docnos(unit));
-  if (docnos.empty() || !restricts(filter)) return docnos;
-  KORVEL_TRY(admitted, filter->admitted_of(Roaring(docnos.size(), docnos.data())));
+  if (docnos.empty() || !filter.restricts()) return docnos;
+  KORVEL_TRY(admitted, filter.admitted_of(Roaring(docnos.size(), docnos.data())));
   docnos.resize(admitted.cardinality());
   admitted.toUint32Array(docnos.data());
   return docnos;
 }
 
 // Returns how many matches pass the filter.
-Result<uint64_t> TextSearch::State::offer_matches(MatchRanker& ranker, UnitFilter* filter) const {
-  if (terms.bounded_by_frequencies && !restricts(filter)) {
+Result<uint64_t> TextSearch::State::offer_matches(MatchRanker& ranker, UnitFilter& filter) const {
+  if (terms.bounded_by_frequencies && !filter.restricts()) {
     KORVEL_TRY(any_term, finder.matches_any_term(ranker.unit()));
     if (any_term) return rank_union(ranker);
   }
@@ -73,7 +65,7 @@ Result<uint64_t> TextSearch::State::offer_matches(MatchRanker& ranker, UnitFilte
   return docnos.size();
 }
 
-Result<UnitOutcome> TextSearch::State::rank_matches(const QueryUnit& unit, UnitFilter* filter) {
+Result<UnitOutcome> TextSearch::State::rank_matches(const QueryUnit& unit, UnitFilter& filter) {
   MatchRanker ranker(terms, unit, plan.k, scope == HitScope::Run ? &run_threshold : nullptr);
   KORVEL_TRY(matches, offer_matches(ranker, filter));
   // A query text reports all its matches as scored, a selection the hits of the unit by itself.
@@ -81,10 +73,10 @@ Result<UnitOutcome> TextSearch::State::rank_matches(const QueryUnit& unit, UnitF
                      .scored = plan.query ? matches : std::min(matches, plan.k)};
 }
 
-Result<UnitOutcome> TextSearch::State::collect(const QueryUnit& unit, UnitFilter* filter,
+Result<UnitOutcome> TextSearch::State::collect(const QueryUnit& unit, UnitFilter& filter,
                                                std::optional<double> floor) {
   if (plan.query) return rank_matches(unit, filter);
-  KORVEL_TRY(admitted, whole_filter(filter));
+  KORVEL_TRY(admitted, filter.doc_ids());
   if (admitted != nullptr && admitted->empty()) return UnitOutcome();
   if (is_bag_of_terms(plan)) return collect_bag_hits(plan, terms, unit, admitted, floor);
   if (plan.k > SELECTION_K_MAX) {
@@ -130,7 +122,7 @@ bool TextSearch::lacks_all_terms(const QueryUnit& unit) const {
   });
 }
 
-Result<UnitOutcome> TextSearch::collect_unit_hits(const QueryUnit& unit, UnitFilter* filter,
+Result<UnitOutcome> TextSearch::collect_unit_hits(const QueryUnit& unit, UnitFilter& filter,
                                                   std::optional<double> floor) const {
   KORVEL_TRY(outcome, state_->collect(unit, filter, floor));
   if (state_->scope == HitScope::Unit) KORVEL_TRY_VOID(state_->add_passages(unit, outcome.hits));
@@ -145,7 +137,7 @@ Result<std::vector<index::ScoredSection>> TextSearch::passages_of(const QueryUni
   return std::move(hit.passages);
 }
 
-Status TextSearch::visit_matches(const QueryUnit& unit, UnitFilter* filter,
+Status TextSearch::visit_matches(const QueryUnit& unit, UnitFilter& filter,
                                  MatchVisitor visit) const {
   KORVEL_TRY(docnos, state_->admitted_matches(unit, filter));
   MatchScorer scorer(state_->terms, unit);

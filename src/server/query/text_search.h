@@ -40,9 +40,9 @@ class TextSearch {
   // Whether the unit's term filter rules out every term of the plan. Never for the tail.
   bool lacks_all_terms(const QueryUnit& unit) const;
 
-  // The hits, best first, the counters and the bound on what is left out. `filter` is nullptr
-  // when the plan has no filters and no ranges. Only bags of terms heed `floor`.
-  Result<coordinator::UnitOutcome> collect_unit_hits(const QueryUnit& unit, UnitFilter* filter,
+  // The hits, best first, the counters and the bound on what is left out. Only bags of terms heed
+  // `floor`.
+  Result<coordinator::UnitOutcome> collect_unit_hits(const QueryUnit& unit, UnitFilter& filter,
                                                      std::optional<double> floor) const;
 
   // The document's sections that hold a term, best first; none under plain BM25.
@@ -51,7 +51,7 @@ class TextSearch {
 
   // Every match that passes the filter, in docno order with its score; the plan's k plays no part.
   using MatchVisitor = base::FunctionRef<Status(uint32_t docno, double score)>;
-  Status visit_matches(const QueryUnit& unit, UnitFilter* filter, MatchVisitor visit) const;
+  Status visit_matches(const QueryUnit& unit, UnitFilter& filter, MatchVisitor visit) const;
 
  private:
   struct State;

@@ -16,6 +16,7 @@
 #include "server/query/word_terms.h"
 #include "server/testing/ranking_corpus.h"
 #include "server/testing/unit_fixture.h"
+#include "storage/database/kept_postings.h"
 #include "storage/testing/sample_segment.h"
 
 namespace korvel::server::query {
@@ -318,9 +319,10 @@ TEST_F(TextSearchTest, RanksAUnitByItselfForWhateverAPeerSends) {
 
     const coordinator::UnitQuery plan{.terms = terms, .query = query, .pff = pff, .k = 20};
     const auto search = TextSearch::create(plan, stats, HitScope::Unit).value();
+    UnitFilter filter(unit, plan);
     // Neither the floor nor what the search has seen before takes a hit away.
-    ASSERT_TRUE(search->collect_unit_hits(unit, nullptr, std::nullopt));
-    const auto outcome = search->collect_unit_hits(unit, nullptr, 1000).value();
+    ASSERT_TRUE(search->collect_unit_hits(unit, filter, std::nullopt));
+    const auto outcome = search->collect_unit_hits(unit, filter, 1000).value();
     EXPECT_EQ(outcome.scored, expected.size());
     ASSERT_EQ(outcome.hits.size(), plan.k);
     for (size_t i = 0; i < plan.k; ++i) {

@@ -47,7 +47,7 @@ coordinator::UnitResult UnitExecContext::execute_unit(const QueryUnit& unit,
   UnitFilter filter(unit, plan_);
   coordinator::UnitOutcome outcome{.omitted_bound = 0};
   if (text_ != nullptr) {
-    auto hits = text_->collect_unit_hits(unit, filter.restricts() ? &filter : nullptr, theta0);
+    auto hits = text_->collect_unit_hits(unit, filter, theta0);
     if (!hits) return worker_failed(unit, hits.error().message());
     outcome = *std::move(hits);
   }

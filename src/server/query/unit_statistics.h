@@ -20,8 +20,8 @@ struct UnitTotals {
   uint64_t total_len = 0;
   uint64_t passage_total = 0;
   uint64_t passage_count = 0;
-  std::map<std::string, uint64_t, std::less<>>
-      dfs;  // every term asked for, also one that is nowhere
+  // Of every term asked for, also one that no unit holds.
+  std::map<std::string, uint64_t, std::less<>> dfs;
 };
 
 Result<UnitTotals> collect_unit_stats(std::span<const QueryUnit> units,
