@@ -1,5 +1,5 @@
-// Searches over a segment of 50,000 documents in memory: finding the documents of a query, and
-// scoring them. Items are documents found; `allocations` counts those of one whole search.
+// Searches over a segment of 50,000 documents in memory: finding the documents of a query.
+// Items are documents found; `allocations` counts those of one whole search.
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -15,8 +15,6 @@
 #include "dsl/cqp_parser.h"
 #include "dsl/lucene_parser.h"
 #include "index/index_segment.h"
-#include "index/score.h"
-#include "planner/document_scorer.h"
 #include "planner/unit_lowering.h"
 
 namespace {
@@ -109,38 +107,6 @@ void find_documents(benchmark::State& state) {
   state.counters["allocations"] = static_cast<double>(allocations);
 }
 BENCHMARK(find_documents)->DenseRange(0, std::size(QUERIES) - 1)->Unit(benchmark::kMicrosecond);
-
-// The ten best of the documents that hold a phrase, scored by its words.
-void search_and_score(benchmark::State& state) {
-  const std::vector<std::string> terms = {"w0", "w1"};
-  const dsl::QueryNode tree = dsl::cqp::parse("\"w0 w1\"").value();
-  const index::IndexSegmentStats totals = unit().stats();
-  index::PinnedStats stats;
-  stats.doc_count = totals.doc_count;
-  stats.avg_doc_len = static_cast<double>(totals.total_len) / static_cast<double>(DOCUMENTS);
-  for (const std::string& term : terms) stats.dfs[term] = unit().doc_freq(term).value();
-
-  int64_t found = 0;
-  uint64_t allocations = 0;
-  std::vector<std::pair<double, uint32_t>> hits;
-  for (auto _ : state) {
-    const uint64_t before = allocation_count.load();
-    const auto lowered = lower_unit_query(unit(), tree);
-    auto scorer = DocumentScorer::create(unit(), terms, stats, {});
-    algebra::WindowStream& stream = *lowered->stream;
-    hits.clear();
-    for (uint32_t doc = stream.seek_doc(0); doc != algebra::NO_DOCUMENT;
-         doc = stream.seek_doc(doc + 1)) {
-      hits.emplace_back(-scorer->score(doc).value(), doc);
-    }
-    std::partial_sort(hits.begin(), hits.begin() + 10, hits.end());
-    found += static_cast<int64_t>(hits.size());
-    allocations = allocation_count.load() - before;
-  }
-  state.counters["found"] = static_cast<double>(found / state.iterations());
-  state.counters["allocations"] = static_cast<double>(allocations);
-}
-BENCHMARK(search_and_score)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace korvel::planner

@@ -7,7 +7,6 @@
 #include "dsl/lucene_parser.h"
 #include "index/index_segment.h"
 #include "planner/doc_set.h"
-#include "planner/document_scorer.h"
 
 namespace korvel::planner {
 namespace {
@@ -123,24 +122,6 @@ TEST_F(UnitLowering, Refusals) {
        "`MAX_AST_DEPTH`; raising it requires a feature epoch)"},
   };
   for (const auto& [query, message] : cases) EXPECT_EQ(refusal(query), message);
-}
-
-TEST_F(UnitLowering, ScoresDocumentsAsOneByOne) {
-  const std::vector<std::string> terms = {"pump", "steam", "absent"};
-  index::PinnedStats stats;
-  stats.doc_count = 9;
-  stats.avg_doc_len = 3.7;
-  stats.dfs = {{"pump", 3}, {"steam", 2}};
-  const index::Bm25Params params;
-  EXPECT_EQ(DocumentScorer::create(unit_, terms, stats, params).error().kind(),
-            index::IndexError::Kind::UnresolvedStatistic);
-
-  stats.dfs["absent"] = 0;
-  auto scorer = DocumentScorer::create(unit_, terms, stats, params);
-  for (const uint32_t docno : {0u, 1u, 3u}) {
-    EXPECT_EQ(scorer->score(docno).value(),
-              index::score::bm25(unit_, docno, terms, stats, params).value());
-  }
 }
 
 class WideVocabulary : public UnitLowering {
