@@ -1,10 +1,10 @@
 // Whole local runs without the result cache, k 10, over 280,000 texts in 1, 18 and 1,108 stored
 // segments, by one caller and by eight. `items_per_second` is queries a second of all callers;
-// `peak_mib` is how far they raise the memory of the process, caches included.
+// `peak_mib` is how far their first round raises the memory of the process, caches included.
 //
 // A benchmark goes round and round through 100 queries, all asked once before. "ids" is the ids and
-// scores alone, "hits" has passages and fields too. Storing a namespace takes a while: choose
-// by --benchmark_filter=^text/18/.
+// scores alone, "hits" has passages and fields too. Half of the time goes into storing the five
+// namespaces: choose one by --benchmark_filter=^text/18/.
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -12,13 +12,15 @@
 #include <random>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
 #include "base/fork_join.h"
-#include "base/temp_dir.h"
+#include "base/side_by_side.h"
+#include "base/testing/temp_dir.h"
 #include "index/testing/natural_text.h"
 #include "segment_setup.h"
 #include "server/query/local_run.h"
@@ -63,7 +65,12 @@ class StoredNamespace {
       sealed[i].record = store(first, documents * (i + 1) / sealed.size() - first);
     });
     // Else the engine would still be compacting during the first benchmarks.
-    db_->flush_and_compact_data().value();
+    const auto& lanes = storage::DATA_CFS;
+    base::run_side_by_side("compact", std::size(lanes), std::size(lanes), [&](size_t i) {
+      const peladb::ColumnFamilyRef lane = db_->data_cf(lanes[i]);
+      db_->engine().flush_column_family(lane).value();
+      return db_->engine().compact_column_family(lane);
+    }).value();
     view_.set_sealed(std::move(sealed));
     view_.schema = std::make_shared<const schema::Schema>(
         schema::Schema{.message = "Text",
@@ -81,12 +88,18 @@ class StoredNamespace {
     return *open;
   }
 
-  storage::StorageDb& db() { return *db_; }
+  void set_budgets(uint64_t lane_cache_bytes, uint64_t prober_cache_bytes) {
+    db_->lane_cache().set_budget(lane_cache_bytes);
+    if (std::exchange(prober_cache_bytes_, prober_cache_bytes) != prober_cache_bytes) {
+      probers_.emplace(prober_cache_bytes);
+    }
+  }
 
   // Returns the candidates examined.
   uint64_t ask(const QueryParams& params, bool ids_only) {
-    if (!ids_only) return run::run_local(node_, view_, params).value().receipt.candidates_examined;
-    const auto outcome = run::stream_query(node_, view_, params, [](auto) { return true; });
+    const RunContext node{units_, *probers_, limits_, NPROBE, *db_, results_};
+    if (!ids_only) return run::run_local(node, view_, params).value().receipt.candidates_examined;
+    const auto outcome = run::stream_query(node, view_, params, [](auto) { return true; });
     return outcome.value().receipt.candidates_examined;
   }
 
@@ -120,10 +133,10 @@ class StoredNamespace {
           .value();
   NamespaceView view_{.name = "docs"};
   Units units_{*db_, vector::VectorMetric::Cosine};
-  ProberCache probers_{PROBER_CACHE_BYTES};
+  uint64_t prober_cache_bytes_ = PROBER_CACHE_BYTES;
+  std::optional<ProberCache> probers_{prober_cache_bytes_};
   const ResultCache results_{0};
   const base::Limits limits_;
-  const RunContext node_{units_, probers_, limits_, NPROBE, *db_, results_};
 };
 
 using Words = std::vector<std::string>;
@@ -174,6 +187,7 @@ struct Workload {
   bool ids_only = true;
   bool pff = true;
   uint64_t lane_cache_bytes = storage::LaneCache::DEFAULT_BUDGET_BYTES;
+  uint64_t prober_cache_bytes = PROBER_CACHE_BYTES;
 };
 
 std::vector<QueryParams> make_queries(const Workload& workload, size_t count) {
@@ -192,7 +206,7 @@ struct Prepared {
   std::once_flag once;
   StoredNamespace* stored = nullptr;
   std::vector<QueryParams> queries;
-  std::optional<storage::PeakMemory> memory;
+  double peak_bytes = 0;
 };
 
 void repeat_queries(benchmark::State& state, const Layout& layout, const Workload& workload,
@@ -200,9 +214,11 @@ void repeat_queries(benchmark::State& state, const Layout& layout, const Workloa
   std::call_once(prepared.once, [&] {
     prepared.stored = &StoredNamespace::get(layout);
     prepared.queries = make_queries(workload, QUERIES);
-    prepared.stored->db().lane_cache().set_budget(workload.lane_cache_bytes);
-    prepared.memory.emplace();
+    prepared.stored->set_budgets(workload.lane_cache_bytes, workload.prober_cache_bytes);
+    // Its sampling would count as the queries' CPU time, so it ends before they are timed.
+    const storage::PeakMemory memory;
     for (const auto& params : prepared.queries) prepared.stored->ask(params, workload.ids_only);
+    prepared.peak_bytes = memory.bytes();
   });
   size_t next = QUERIES * static_cast<size_t>(state.thread_index()) / 8;
   uint64_t candidates = 0;
@@ -212,7 +228,7 @@ void repeat_queries(benchmark::State& state, const Layout& layout, const Workloa
   state.SetItemsProcessed(state.iterations());
   state.counters["candidates"] = {static_cast<double>(candidates),
                                   benchmark::Counter::kAvgIterations};
-  if (state.thread_index() == 0) state.counters["peak_mib"] = prepared.memory->bytes() / (1 << 20);
+  if (state.thread_index() == 0) state.counters["peak_mib"] = prepared.peak_bytes / (1 << 20);
 }
 
 void add(const Layout& layout, const Workload& workload) {
@@ -294,9 +310,12 @@ void add_texts(const Layout& layout) {
 }
 
 void add_vectors(const Layout& layout) {
-  add_ids_and_hits(layout, "vector", [samples = vector::SampleVectors(DIMENSION)](auto& random) {
+  const QueryMaker nearest = [samples = vector::SampleVectors(DIMENSION)](auto& random) {
     return QueryParams{.vector = samples.vector(VECTORS + random() % VECTORS)};
-  });
+  };
+  add_ids_and_hits(layout, "vector", nearest);
+  // With room for all leaves of the index.
+  add(layout, {.name = "vector_large_cache", .make = nearest, .prober_cache_bytes = 256 << 20});
 }
 
 [[maybe_unused]] const bool registered = [] {
