@@ -66,17 +66,18 @@ std::vector<CatalogEntry> build_catalog() {
            "Address and port on which the gRPC server listens. The default is reachable from "
            "this machine only. A change needs a restart; serve --listen overrides it."),
       text("server.advertise_addr", "",
-           "Address under which peers and clients reach this node, as host or host:port; a "
-           "bare host gets the listen port. Empty means: inside Kubernetes the pod's stable "
-           "DNS name, or else the pod's IP address; anywhere else the listen address. serve "
-           "--advertise overrides it."),
+           "Address under which peers and clients reach a node with a bucket, as host:port. It is "
+           "used as it stands, so it must name the port, and in Kubernetes the pod's DNS name or "
+           "IP address. Empty means the listen address, unless other hosts could not dial that: "
+           "then serve refuses to start. serve --advertise overrides it."),
       text("server.data_dir", "./korvel-data",
            "Directory of the node's storage engine. It is fixed while the process lives, and "
            "two processes can't share one. serve --data-dir overrides it."),
       number("storage.cache_capacity_gb", 0, U64Range{0, 65'536},
-             "Bound in GiB of the local segment cache of a node with a bucket. 0 means "
-             "unbounded: the node fetches every segment it should hold as soon as it learns of "
-             "it. Above 0, segments are fetched when a query needs them and can be evicted again."),
+             "Bound in GiB of the local segment cache of a node with a bucket. 0 means unbounded: "
+             "the node fetches every segment it should hold as soon as it learns of it. Above 0, "
+             "segments are fetched when a query needs them, and those that are placed on other "
+             "nodes can be evicted again. A node's own share stays, even beyond the bound."),
       number("storage.replication_factor", 2, U64Range{0, 1024},
              "How many nodes keep each sealed segment warm: the first so many in the segment's "
              "rendezvous order over the live nodes. It governs speed, not durability, since the "
@@ -103,11 +104,12 @@ std::vector<CatalogEntry> build_catalog() {
            "Whether the background garbage collection deletes anything. While false it only "
            "reports what it would delete."),
       flag("merge.enabled", false,
-           "Whether this server merges its own sealed segments in the background. While false, "
-           "merging is left to the offline merge command."),
+           "Whether a node with a bucket and the writer or indexer role merges sealed segments in "
+           "the background. Nothing else merges them: while it is false, and on a node without a "
+           "bucket, they stay as they were sealed."),
       number("merge.sweep_interval_ms", 30'000, U64Range{0, DAY_MS},
-             "Milliseconds between two rounds of the background merging; each round runs at most "
-             "one merge. 0 disables the rounds."),
+             "Milliseconds between two rounds of the background merging; each round runs up to "
+             "four merges in each namespace. 0 disables the rounds."),
       number("merge.target_docs", 65'536, U64Range{1024, 16'777'216},
              "How many documents a merged segment aims at. A merge takes the smallest segments "
              "first until together they reach the target, so that the result can exceed it by "
@@ -197,9 +199,9 @@ std::vector<CatalogEntry> build_catalog() {
              "yet; setting it is refused."),
       text("model.embed.artifact_dir", "",
            "Directory of the embedding model: model.onnx, tokenizer.json and the manifest.json "
-           "that pins their digests and holds known answers. Empty disables embedding on the "
-           "server. When it is set and the model doesn't reproduce its known answers, the node "
-           "refuses to start."),
+           "that pins their digests and holds known answers. Only a node with the model role "
+           "loads it; empty means none. When the model doesn't reproduce its known answers, the "
+           "node refuses to start."),
       text("model.sparse.artifact_dir", "",
            "Directory of the model that expands text into weighted terms, laid out and checked "
            "like model.embed.artifact_dir. While it is empty, sparse queries are scored on the "
@@ -209,19 +211,21 @@ std::vector<CatalogEntry> build_catalog() {
            "model.embed.artifact_dir. While it is empty, queries that ask for reranking are "
            "refused."),
       number("write.seal_threshold", 256, U64Range{1, 1'048'576},
-             "How many unsealed documents in a namespace's in-memory tail trigger a seal. A "
-             "higher number makes larger segments and fewer of them; the tail is searched "
-             "without an index. serve --seal-threshold overrides it."),
+             "How many unsealed documents in a namespace's in-memory tail trigger a seal, and how "
+             "many one seal takes. A higher number makes larger segments and fewer of them, but "
+             "the first query after a write indexes the whole tail anew. serve --seal-threshold "
+             "overrides it."),
       number("write.seal_workers", 2, U64Range{1, 8},
              "How many background workers seal tails. One namespace is sealed by one worker at a "
              "time, so more of them help only when several namespaces are written."),
       number("write.seal_queue_depth", 1, U64Range{1, 1024},
-             "How many triggered seals may wait for a worker. The write that triggers one more "
-             "waits until there is room, which slows writers down to the speed of sealing."),
+             "How many namespaces may wait for a seal while all workers are busy. The write that "
+             "triggers one more seal runs it before it is answered, which slows writers down to "
+             "the speed of sealing."),
       number("write.seal_sweep_interval_ms", 2000, U64Range{0, 3'600'000},
-             "Milliseconds between two rounds that look for tails which have reached "
-             "write.seal_threshold or write.seal_bytes and were not sealed by a write. 0 "
-             "disables the rounds."),
+             "Milliseconds between two rounds that seal the tails which have not grown since the "
+             "round before, however short, and those which have reached write.seal_threshold or "
+             "write.seal_bytes. 0 disables the rounds."),
       number("write.seal_concurrency", 0, U64Range{1, 64},
              "How many seals may build a segment in memory at once in the whole process, which "
              "bounds the memory of sealing. Left unset, shown as 0, it is a quarter of the CPUs, "
@@ -235,8 +239,9 @@ std::vector<CatalogEntry> build_catalog() {
              "write.seal_threshold. 0 means a ceiling that adapts, see "
              "write.tail_drain_window_ms."),
       number("write.seal_wait_ms", 5000, U64Range{100, 120'000},
-             "How long a write waits for a running seal of its namespace before it is refused as "
-             "overloaded, in milliseconds. The client can retry such a write."),
+             "How long a write waits before it is answered as overloaded, in milliseconds: for "
+             "room in a tail that is at its ceiling, or, once it is stored, for a running seal of "
+             "its namespace. Retry such a write with the same mutation id."),
       number("write.seal_bytes", 16'777'216, U64Range{0, 4'294'967'296},
              "How many bytes of text in the tail trigger a seal even below write.seal_threshold "
              "documents, so that large documents can't fill the memory. 0 disables this trigger."),
@@ -278,7 +283,7 @@ std::vector<CatalogEntry> build_catalog() {
              "Not built yet; setting it is refused."),
       number("write.dedup_history", 4096, U64Range{16, 1'048'576},
              "How many recent mutation ids each namespace remembers, so that a retried write "
-             "isn't applied twice. A retry older than that is refused, never applied on a guess."),
+             "isn't applied twice. A retry older than that is written again."),
       number("query.anytime_budget", 0, U64Range{0, 1'000'000'000},
              "How many postings a sparse query may examine in each sealed segment before it "
              "stops early and says so; 0 disables the budget. Not built yet; setting it is "
@@ -327,25 +332,29 @@ std::vector<CatalogEntry> build_catalog() {
            "Where the embedding model is fetched from when it is first needed. Not built yet; "
            "setting it is refused."),
       text("model.embed.endpoint", "",
-           "Address of a remote model server that does the embedding in place of a local "
-           "model. Set either this or model.embed.artifact_dir, not both."),
+           "Address of a remote model server that does the embedding in place of a local model. "
+           "It is not used by a node that loads model.embed.artifact_dir."),
       text("model.embed.goldens_manifest", "",
            "Manifest whose known answers a remote model server must reproduce before it embeds "
            "documents. Not built yet; setting it is refused."),
       number("limits.max_top_k", 10'000, U64Range{1, 1'000'000},
              "The most results that one query may ask for.", SettingScope::ClusterRuntime),
       number("limits.max_document_bytes", 4'194'304, U64Range{1, 1'073'741'824},
-             "The largest document that a write may contain, in bytes.",
+             "Meant as the largest document that a write may contain, in bytes, but it governs "
+             "nothing: a document is bounded only by the 32 MiB of a request.",
              SettingScope::ClusterRuntime),
       number("limits.max_regex_expansion", 1024, U64Range{1, 1'048'576},
-             "How many terms of the dictionary one regular expression or wildcard in a query may "
-             "stand for. A query that exceeds it is refused rather than answered in part.",
+             "Meant as the number of terms that one regular expression or wildcard in a query may "
+             "stand for in a segment, but it governs nothing: the bound is always 1024, though "
+             "the refusal names this setting.",
              SettingScope::ClusterRuntime),
       number("limits.max_operator_cardinality", 256, U64Range{1, 65'536},
-             "How many operands one operator of a query may have: the n of \"k of n\".",
+             "Meant as the number of operands that one operator of a query may have, but it "
+             "governs nothing: the bound is always 256, though the refusal names this setting.",
              SettingScope::ClusterRuntime),
       number("limits.max_query_captures", 64, U64Range{0, 65'536},
-             "How many variables one query may capture. 0 refuses queries with variables.",
+             "Meant as the number of variables that one query may capture, but it governs "
+             "nothing: the bound is always 64, though the refusal names this setting.",
              SettingScope::ClusterRuntime),
   };
 }
