@@ -19,6 +19,10 @@ using coordinator::SelectionKind;
 using coordinator::UnitQuery;
 using internal::v1::WirePff;
 
+// Scoring compares each occurrence of a term with all others within the largest distance. Without a
+// bound that is quadratic in the length of a section. Nodes send 40.
+constexpr uint32_t PROXIMITY_DISTANCE_MAX = 1024;
+
 // Zero is left for a sender that has set nothing.
 uint32_t wire_number(auto kind) { return static_cast<uint32_t>(kind) + 1; }
 
@@ -64,18 +68,23 @@ void encode_pff(const index::PffParams& pff, WirePff& message) {
   message.set_maxdf(pff.maxdf);
 }
 
-index::PffParams decode_pff(const WirePff& message) {
-  return {.bm25 = {.k1 = message.k1(), .b = message.b()},
-          .ffbase = message.ffbase(),
-          .w_immediate = message.w_immediate(),
-          .w_close = message.w_close(),
-          .w_near = message.w_near(),
-          .w_sentence = message.w_sentence(),
-          .w_title = message.w_title(),
-          .maxdf = message.maxdf(),
-          .immediate = message.immediate(),
-          .close = message.close(),
-          .near = message.near()};
+Result<index::PffParams> decode_pff(const WirePff& message) {
+  const uint32_t distance = std::max({message.immediate(), message.close(), message.near()});
+  if (distance > PROXIMITY_DISTANCE_MAX) {
+    return invalid_request(
+        fmt::format("wire proximity distance {} exceeds {}", distance, PROXIMITY_DISTANCE_MAX));
+  }
+  return index::PffParams{.bm25 = {.k1 = message.k1(), .b = message.b()},
+                          .ffbase = message.ffbase(),
+                          .w_immediate = message.w_immediate(),
+                          .w_close = message.w_close(),
+                          .w_near = message.w_near(),
+                          .w_sentence = message.w_sentence(),
+                          .w_title = message.w_title(),
+                          .maxdf = message.maxdf(),
+                          .immediate = message.immediate(),
+                          .close = message.close(),
+                          .near = message.near()};
 }
 
 Result<Selection> decode_selection(const internal::v1::WireSelection& message) {
@@ -184,7 +193,9 @@ Result<UnitQuery> decode_plan(const WirePlan& message, SchemaCache& schemas) {
     KORVEL_TRY_ASSIGN(plan.selection, decode_selection(message.selection()));
   }
   KORVEL_TRY_ASSIGN(plan.score_mode, kind_of(message.mode(), ScoreMode::Bm25Pff, "score mode"));
-  if (message.has_pff()) plan.pff = decode_pff(message.pff());
+  if (message.has_pff()) {
+    KORVEL_TRY_ASSIGN(plan.pff, decode_pff(message.pff()));
+  }
   decode_channel_legs(message, plan);
   return plan;
 }
