@@ -17,32 +17,25 @@ namespace {
 using config::env_line;
 using Bucket = std::shared_ptr<objstore::ObjectStore>;
 
-std::unexpected<ServerError> invalid(std::string message) {
-  return std::unexpected<ServerError>(ServerError::InvalidRequest{std::move(message)});
-}
-
-std::unexpected<ServerError> internal(std::string message) {
-  return std::unexpected<ServerError>(ServerError::Internal{std::move(message)});
-}
-
 Result<Bucket> open_directory_bucket(const std::string& url) {
   const std::string path = url.substr(FILE_SCHEME.size());
-  if (path.empty()) return invalid("file:// bucket URL needs an absolute path");
+  if (path.empty()) return invalid_request("file:// bucket URL needs an absolute path");
   if (const auto created = create_bucket_directory(path); !created) {
-    return internal(fmt::format("creating bucket dir {} (--bucket {}): {}", path, url,
-                                created.error().message()));
+    return internal_failure(fmt::format("creating bucket dir {} (--bucket {}): {}", path, url,
+                                        created.error().message()));
   }
   const auto store = objstore::FsStore::open(path);
   if (store) return *store;
-  return internal(
+  return internal_failure(
       fmt::format("opening fs bucket {} (--bucket {}): {}", path, url, store.error().message()));
 }
 
 Result<Bucket> open_s3_bucket(const std::string& url) {
-  if (url.size() == S3_SCHEME.size()) return invalid("s3:// bucket URL needs a bucket name");
+  if (url.size() == S3_SCHEME.size())
+    return invalid_request("s3:// bucket URL needs a bucket name");
   auto config = objstore::S3Config::from_env();
   if (!config) {
-    return invalid(fmt::format(
+    return invalid_request(fmt::format(
         "s3:// bucket {} requires KORVEL_S3_ENDPOINT (+ KORVEL_S3_KEY / KORVEL_S3_SECRET) in the "
         "environment. Credentials in play: {}, {}, {}",
         url, env_line("KORVEL_S3_ENDPOINT"), env_line("KORVEL_S3_KEY"),
@@ -51,8 +44,9 @@ Result<Bucket> open_s3_bucket(const std::string& url) {
   config->bucket = url.substr(S3_SCHEME.size());
   auto store = objstore::open_s3_store(std::move(*config));
   if (store) return std::move(*store);
-  return internal(fmt::format("connecting to {} ({}, {}): {}", url, env_line("KORVEL_S3_ENDPOINT"),
-                              env_line("KORVEL_S3_KEY"), store.error().message()));
+  return internal_failure(fmt::format("connecting to {} ({}, {}): {}", url,
+                                      env_line("KORVEL_S3_ENDPOINT"), env_line("KORVEL_S3_KEY"),
+                                      store.error().message()));
 }
 
 }  // namespace
@@ -76,7 +70,7 @@ Result<Bucket> open_bucket(const std::string& url) {
   if (url == "mem:") return std::make_shared<objstore::MemStore>();
   if (url.starts_with(FILE_SCHEME)) return open_directory_bucket(url);
   if (url.starts_with(S3_SCHEME)) return open_s3_bucket(url);
-  return invalid(
+  return invalid_request(
       fmt::format("unrecognized bucket URL {}: expected mem:, file:///path, or s3://bucket (s3 "
                   "requires the `s3` build feature)",
                   url));

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "server/common/server_metrics.h"
+#include "server/jobs/seal_sweep.h"
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
 
@@ -59,6 +60,20 @@ TEST_F(MergeSweepTest, ANamespaceIsMergedByAnotherNodeOnlyWhileNobodyWritesIt) {
   EXPECT_THAT(keys_under(CLAIMS), IsEmpty());
   writer_.write("ns", {"d12"});  // the lease has been given back
   EXPECT_EQ(writer_.exported_ids("ns"), numbered_ids("d", 13));
+}
+
+TEST_F(MergeSweepTest, AnIndexerNeitherSealsNorKeepsTheLeaseForATailThatItFound) {
+  WriteRequest unsealed = sample_write("ns", {"d12"});
+  unsealed.flush = true;
+  must(writer_->write(std::move(unsealed)));
+  other_.options().roles = Roles{{"indexer"}};
+  other_.options().seal_threshold = 1;
+  other_.restart();
+  clock_.advance(PAST_THE_LEASE);
+  store_->before_next(PUT_BUNDLE, [&] { SealSweep(*other_, 1s).pass({}); });
+  must(pass(other_));
+  EXPECT_THAT(other_.view("ns")->sealed(), SizeIs(1));
+  writer_.write("ns", {"d13"});
 }
 
 TEST_F(MergeSweepTest, OfTwoNodesOneDoesTheMerge) {

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "server/state/engine.h"
 #include "server/state/seals.h"
+#include "server/state/writer_role.h"
 
 namespace korvel::server {
 
@@ -23,6 +24,8 @@ void SealSweep::pass(const StopFlag& stop) {
 }
 
 std::vector<SharedView> SealSweep::written_views() {
+  // A lease that any other node holds is borrowed for a merge, and a seal could outlast that.
+  if (!is_writer_node(engine_.options())) return {};
   auto views = engine_.list_namespaces();
   const auto written = engine_.namespace_names();
   if (!views || !written) return {};

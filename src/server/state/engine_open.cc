@@ -11,6 +11,7 @@
 #include "server/residency/shared_tier.h"
 #include "server/state/engine_parts.h"
 #include "server/state/part_sweep.h"
+#include "server/state/writer_role.h"
 #include "storage/database/region_manifest.h"
 
 namespace korvel::server {
@@ -116,7 +117,7 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
   if (parts->cas) {
     KORVEL_TRY(views, parts->views.list());
     for (const SharedView& view : views)
-      if (!view->tail.empty()) parts->renewer->keep(view->name);
+      if (!view->tail.empty() && is_writer_node(parts->options)) parts->renewer->keep(view->name);
     unmount_stale_parts(parts->mounts.get(), parts->views, parts->segments);
     hydrate_at_open(views, *parts->residency, parts->mounts.get(), parts->options, parts->clock);
   }
@@ -140,7 +141,7 @@ Status Engine::start_jobs() {
   KORVEL_TRY_VOID(keep(parts_->membership->start_heartbeat()));
   KORVEL_TRY_VOID(keep(JobHandle::start("korvel-hydrator", HYDRATOR_INTERVAL, AT_ONCE,
                                         [this](const StopFlag&) { hydrator_pass(); })));
-  if (!parts_->options.roles.has(Roles::WRITER)) return {};
+  if (!is_writer_node(parts_->options)) return {};
   return keep(JobHandle::start("korvel-lease-renewer", parts_->renewer->interval(), AT_ONCE,
                                [this](const StopFlag&) { renew_leases(); }));
 }

@@ -11,6 +11,7 @@
 #include "base/result.h"
 #include "server/bucket/cas_state.h"
 #include "server/state/time_bucket.h"
+#include "server/state/writer_role.h"
 
 namespace korvel::server {
 namespace {
@@ -29,6 +30,10 @@ Result<uint32_t> resolve_analyzer_version(uint32_t asked) {
       asked));
 }
 
+std::unexpected<ServerError> namespace_exists(std::string_view name) {
+  return invalid_request(fmt::format("namespace {} already exists", name));
+}
+
 std::unexpected<ServerError> target_exists(std::string_view target) {
   return invalid_request(fmt::format("branch target {} already exists", target));
 }
@@ -41,10 +46,14 @@ Status Namespaces::create_namespace(std::string_view name, std::optional<CommitM
   KORVEL_TRY_ASSIGN(view.analyzer_version, resolve_analyzer_version(analyzer_version));
   KORVEL_TRY_VOID(check_name(name));
   KORVEL_TRY_ASSIGN(view.commit_mode, resolve_commit_mode(mode));
+  if (const Status allowed = check_writer_role(options_, cas_, view.name); !allowed) {
+    KORVEL_TRY(root_token, cas_->root_token(view.name));
+    return root_token ? namespace_exists(name) : allowed;
+  }
 
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(epoch, reconciler_.claim_name(gate, view.commit_mode, view.epoch));
-  if (!epoch) return invalid_request(fmt::format("namespace {} already exists", name));
+  if (!epoch) return namespace_exists(name);
   view.epoch = *epoch;
   return publisher_.publish(gate, std::move(view));
 }
@@ -61,6 +70,7 @@ Result<CommitMode> Namespaces::resolve_commit_mode(std::optional<CommitMode> ask
 
 Status Namespaces::delete_namespace(std::string_view name, bool confirm) {
   if (!confirm) return invalid_request("DeleteNamespace requires confirm: true");
+  KORVEL_TRY_VOID(check_writer_role(options_, cas_, std::string(name)));
   // Without a bucket the name's next namespace has the same identities: a seal that ran on would
   // take its documents for those that it has sealed.
   const SealTurns::Turn turn = seals_.turns().take_turn(name);
@@ -92,6 +102,7 @@ Status Namespaces::check_no_branches(const std::string& name) const {
 Status Namespaces::branch_namespace(const std::string& source, const std::string& target) {
   KORVEL_TRY_VOID(check_name(target));
   if (cas_ == nullptr) return invalid_request("branch requires an object store (--bucket)");
+  KORVEL_TRY_VOID(check_writer_role(options_, cas_, source));
   KORVEL_TRY_VOID(seal_present_tail(source));
   if (source == target) return target_exists(target);
   // In the order of the names, so that two branchings can't wait for each other.
@@ -128,6 +139,7 @@ Status Namespaces::publish_branch(const WriteGate& source, const WriteGate& targ
 
 Result<base::ContentDigest> Namespaces::set_schema(std::string_view name,
                                                    std::string_view proto_source) {
+  KORVEL_TRY_VOID(check_writer_role(options_, cas_, std::string(name)));
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(view, reconciler_.writable_view(gate));
   if (!view->sealed().empty() || !view->tail.empty()) {
@@ -150,6 +162,7 @@ Result<std::optional<base::ContentDigest>> Namespaces::get_schema(std::string_vi
 
 Result<uint32_t> Namespaces::set_retention(std::string_view name, uint64_t ttl_ms,
                                            uint64_t drop_before_ms) {
+  KORVEL_TRY_VOID(check_writer_role(options_, cas_, std::string(name)));
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(view, reconciler_.writable_view(gate));
   std::vector<SealedSegment> kept;

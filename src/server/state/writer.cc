@@ -6,7 +6,7 @@
 
 #include "base/result.h"
 #include "server/bucket/cas_state.h"
-#include "server/common/bucket_errors.h"
+#include "server/state/writer_role.h"
 
 namespace korvel::server {
 namespace {
@@ -49,9 +49,10 @@ Writer::Writer(const EngineOptions& options, const base::Clock& clock, ServerMet
 Result<WriteAck> Writer::write(WriteRequest request) {
   const std::string& name = request.namespace_name;
   KORVEL_TRY_VOID(views_.check_seal_latch(name));
-  KORVEL_TRY_VOID(ceiling_.admit(name));
+  // A full tail starts a seal, which takes the lease.
+  if (is_writer_node(options_)) KORVEL_TRY_VOID(ceiling_.admit(name));
   KORVEL_TRY(batch, check_batch(std::move(request.documents)));
-  KORVEL_TRY_VOID(check_role(name));
+  KORVEL_TRY_VOID(check_writer_role(options_, cas_, name));
   KORVEL_TRY(accepted, accept(request, std::move(batch)));
 
   if (request.flush && cas_ != nullptr && accepted.flush_epoch)
@@ -59,12 +60,6 @@ Result<WriteAck> Writer::write(WriteRequest request) {
   const bool seal_due = accepted.ack.seal_triggered && !accepted.ack.deduplicated;
   if (seal_due && (request.flush || !seals_.enqueue_seal(name))) KORVEL_TRY_VOID(seals_.seal(name));
   return std::move(accepted.ack);
-}
-
-Status Writer::check_role(const std::string& name) const {
-  if (cas_ == nullptr || options_.roles.has(Roles::WRITER)) return {};
-  const std::optional<LeaseRecord> lease = cas_->leases().read(name).value_or(std::nullopt);
-  return not_writer(name, lease ? lease->holder : "");
 }
 
 Result<Writer::Accepted> Writer::accept(const WriteRequest& request, CheckedBatch batch) {

@@ -35,7 +35,6 @@ class Writer {
     std::optional<uint64_t> flush_epoch;
   };
 
-  Status check_role(const std::string& name) const;
   Result<Accepted> accept(const WriteRequest& request, CheckedBatch batch);
   Status check_dimension(const NamespaceView& view, std::optional<uint32_t> batch_dim);
   Result<WriteAck> append(const WriteGate& gate, const NamespaceView& view, CheckedBatch batch,

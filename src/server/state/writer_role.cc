@@ -1,0 +1,22 @@
+#include "server/state/writer_role.h"
+
+#include <optional>
+
+#include "server/bucket/cas_state.h"
+#include "server/common/bucket_errors.h"
+
+namespace korvel::server {
+
+bool is_writer_node(const EngineOptions& options) {
+  return !options.bucket || options.roles.has(Roles::WRITER);
+}
+
+Status check_writer_role(const EngineOptions& options, const CasState* cas,
+                         const std::string& namespace_name) {
+  if (is_writer_node(options)) return {};
+  const std::optional<LeaseRecord> lease =
+      cas->leases().read(namespace_name).value_or(std::nullopt);
+  return not_writer(namespace_name, lease ? lease->holder : "");
+}
+
+}  // namespace korvel::server
