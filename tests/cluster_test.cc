@@ -164,6 +164,11 @@ TEST_F(ClusterTest, EveryNodeGivesTheAnswersOfOneThatHoldsEverything) {
       expect_whole_answer(node, "namespace: 'docs' " + query);
   }
   for (const Node& node : cluster_.nodes()) EXPECT_GT(node.counter("exec_work_total"), 0u);
+  // Which node is asked for statistics and documents depends on the placement.
+  for (const char* name : {"exec_work_response_bytes_total", "exec_stats_total",
+                           "materialize_docs_total", "materialize_docs_documents_total"}) {
+    EXPECT_GT(writer_.counter(name) + second_.counter(name) + third_.counter(name), 0u) << name;
+  }
   for (const Node* node : {&second_, &third_}) {
     EXPECT_EQ(node->gauge("segments_resident"), node->gauge("segments_owned"));
   }

@@ -14,6 +14,8 @@
 #include "server/query/word_terms.h"
 #include "server/state/engine.h"
 #include "server/view/units.h"
+#include "storage/channel/vector_generation.h"
+#include "storage/read/segment_reader.h"
 
 namespace korvel::server::fanout {
 namespace {
@@ -67,6 +69,19 @@ Status check_runs(const coordinator::UnitQuery& plan, const NamespaceView& view,
   return {};
 }
 
+// A view is built before its segments are fetched, and so may not know what they can tell by now.
+std::optional<uint32_t> known_vector_dim(const NamespaceView& view, const OpenUnits& local) {
+  if (view.vector_dim) return view.vector_dim;
+  for (const QueryUnit& unit : local.sealed()) {
+    const storage::SegmentRecord& record = *unit.record();
+    if (!record.vector) continue;
+    const auto summary = storage::channels::load_vector_summary(unit.segment()->db(),
+                                                                record.segment, *record.vector);
+    if (summary) return summary->dimension;
+  }
+  return std::nullopt;
+}
+
 Result<coordinator::UnitQuery> plan_for_all_nodes(const NamespaceView& view, const OpenUnits& local,
                                                   const QueryParams& params,
                                                   uint64_t default_nprobe) {
@@ -77,7 +92,8 @@ Result<coordinator::UnitQuery> plan_for_all_nodes(const NamespaceView& view, con
     parsed.terms =
         query::with_literal_terms(std::move(parsed.terms), *parsed.query, view.analyzer_version);
   }
-  return run::plan_query(std::move(parsed), params, view.schema, view.vector_dim, default_nprobe);
+  const auto vector_dim = params.vector.empty() ? std::nullopt : known_vector_dim(view, local);
+  return run::plan_query(std::move(parsed), params, view.schema, vector_dim, default_nprobe);
 }
 
 }  // namespace

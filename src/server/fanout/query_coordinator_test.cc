@@ -195,6 +195,9 @@ TEST_F(FanOutTest, WhatOnePeerLeavesOutGoesToTheNextOrIsCounted) {
     EXPECT_EQ(outcome.receipt.segments_dropped, dropped);
     EXPECT_EQ(ask(params)->receipt.served_from_cache, dropped == 0);
   }
+  peers_->on_work = [&](const ExecuteWorkRequest& request, Work& answer) {
+    if (!request.include_tail()) omit(answer);
+  };
   restart_coordinator(asked_);
   EXPECT_EQ(ask(params)->hits, hits_of_one_node()) << "the orphans have been fetched";
 }
@@ -315,6 +318,14 @@ TEST_F(FanOutTest, AQueryThatEveryUnitWouldFailIsRefusedBeforeAnyCall) {
                           .selection = coordinator::SelectionKind::Phrase}),
               HasSubstr("10001 > 10000"));
   EXPECT_THAT(peers_->work_requests, IsEmpty());
+}
+
+TEST_F(FanOutTest, AWrongVectorIsRefusedByANodeThatFetchedItsSegmentsAfterItsView) {
+  writer_.seal_all("docs");
+  restart_coordinator(reader_);
+  ASSERT_FALSE(reader_.view("docs")->vector_dim);
+  EXPECT_EQ(refusal_of({.namespace_name = "docs", .vector = {1, 2, 3}}),
+            "query vector dimension 3 does not match the namespace's 2");
 }
 
 TEST_F(FanOutTest, ExplainGivesTheFourPhases) {
