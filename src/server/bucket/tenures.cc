@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "base/result.h"
 #include "server/bucket/resolved_root.h"
 #include "server/bucket/tombstone.h"
@@ -43,9 +44,14 @@ Status Tenures::confirm_writer(const std::string& name, uint64_t epoch) {
   KORVEL_TRY(turn, tenure->turn.lock());
   const Term term = tenure->term();
   if (term.epoch != epoch) return not_writer(name, term.epoch ? options_.holder : "");
-  KORVEL_TRY(current, ensure_in_turn(name, *tenure, term.commit_mode, epoch));
-  if (current != epoch) return not_writer(name, options_.holder);
-  return {};
+  const Result<uint64_t> current = ensure_in_turn(name, *tenure, term.commit_mode, epoch);
+  if (current) return *current == epoch ? Status() : not_writer(name, options_.holder);
+  if (current.error().is<ServerError::NotWriter>()) return std::unexpected(current.error());
+  // Any other error would count against the work that asked, and a seal's would latch its
+  // namespace.
+  base::log_event(base::LogLevel::Warn, "server", "lease renewal failed",
+                  {{"namespace", name}, {"error", current.error().message()}});
+  return not_writer(name, "");
 }
 
 Result<uint64_t> Tenures::ensure_in_turn(const std::string& name, Tenure& tenure, CommitMode mode,

@@ -164,6 +164,18 @@ TEST_F(NodesTest, WhatWasNotPublishedIsNotCheckpointed) {
   EXPECT_EQ(must(a_->get_schema("ns")), std::nullopt);
 }
 
+TEST_F(NodesTest, ARenewalThatFailsWithinASealIsNoFailureThatLatches) {
+  a_.create("ns", CommitMode::Memory);
+  a_.write("ns", {"a1"});
+  store_->before_next(PUT_WAL, [&] {
+    clock_.advance(std::chrono::seconds(7));
+    store_->fail_next("get c/i/ns/ns/lease");
+  });
+  EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->seal("ns")));
+  a_.seal_all("ns");
+  EXPECT_EQ(in_bucket(), DocIds{"a1"});
+}
+
 TEST_F(NodesTest, ARepeatWithFlushUploadsWhatTheFirstAttemptDidNot) {
   a_.create("ns", CommitMode::Memory);
   store_->fail_next(PUT_WAL);
