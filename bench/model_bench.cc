@@ -101,8 +101,11 @@ BENCHMARK_CAPTURE(tokenize, word_piece, word_piece);
 BENCHMARK_CAPTURE(tokenize, byte_level_bpe, byte_level_bpe);
 BENCHMARK_CAPTURE(tokenize, unigram, unigram);
 
-samples::Artifact encoder() {
-  return {samples::encoder_model(2 * pieces().size(), WIDTH, LAYERS, false), word_piece(), WIDTH};
+// Made once: that takes seconds, and a benchmark is called several times.
+const samples::Artifact& encoder() {
+  static const samples::Artifact artifact = {
+      samples::encoder_model(2 * pieces().size(), WIDTH, LAYERS, false), word_piece(), WIDTH};
+  return artifact;
 }
 
 template <typename Slot>
@@ -123,11 +126,10 @@ BENCHMARK(embed)->Threads(1)->Threads(8)->UseRealTime();
 
 // The share of `embed` that is the runtime's.
 void run_plan_alone(benchmark::State& state) {
-  const samples::Artifact artifact = encoder();
-  const OnnxPlan plan = load_plan(artifact.model).value();
+  static const OnnxPlan plan = load_plan(encoder().model).value();
   const std::string_view text = query();
   const EncodedBatch batch =
-      load_tokenizer(artifact.tokenizer).value().encode({&text, 1}).value().batch(0, 1);
+      load_tokenizer(encoder().tokenizer).value().encode({&text, 1}).value().batch(0, 1);
   const NamedInput inputs[] = {{"input_ids", batch.input_ids}};
   for (auto _ : state) benchmark::DoNotOptimize(run_plan(plan, 1, batch.seq, inputs).value());
   state.SetItemsProcessed(state.iterations());
