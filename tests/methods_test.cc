@@ -51,8 +51,10 @@ class MethodsTest : public testing::Test {
     return ids_of(must(client.query("namespace: 'docs' " + query)).hits());
   }
 
+  // A fixed ceiling, for a slow machine would refuse the writes behind a batch of hundreds.
   Node node{
-      {.flags = {"--seal-threshold", "2"}, .settings = {{"write.seal_sweep_interval_ms", "0"}}}};
+      {.flags = {"--seal-threshold", "2"},
+       .settings = {{"write.seal_sweep_interval_ms", "0"}, {"write.max_tail_docs", "10000"}}}};
   const NodeClient& client = node.client();
   v1::WriteResponse sealing_write;
 };
