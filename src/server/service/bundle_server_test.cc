@@ -2,6 +2,7 @@
 #include "server/service/bundle_server.h"
 
 #include <future>
+#include <mutex>
 
 #include <fmt/core.h>
 #include <gmock/gmock.h>
@@ -30,7 +31,18 @@ using Script = std::function<grpc::Status(FetchBundleRequest&, BundleStream&)>;
 
 class Holder : public proto::QueryExecService {
  public:
-  MOCK_METHOD(grpc::Status, fetch_bundle, (FetchBundleRequest&, BundleStream&), (override));
+  // Not mocked: a mock's actions can't be changed once the server's threads have called it.
+  grpc::Status fetch_bundle(FetchBundleRequest& request, BundleStream& responses) override {
+    std::unique_lock lock(mutex_);
+    const Script answer = answer_;
+    lock.unlock();
+    return answer ? answer(request, responses) : grpc::Status::OK;
+  }
+  void script(Script answer) {
+    const std::lock_guard lock(mutex_);
+    answer_ = std::move(answer);
+  }
+
   MOCK_METHOD(grpc::Status, execute_work,
               (internal::v1::ExecuteWorkRequest&, internal::v1::ExecuteWorkResponse&), (override));
   MOCK_METHOD(grpc::Status, resolve_stats,
@@ -39,6 +51,10 @@ class Holder : public proto::QueryExecService {
   MOCK_METHOD(grpc::Status, materialize_docs,
               (internal::v1::MaterializeDocsRequest&, internal::v1::MaterializeDocsResponse&),
               (override));
+
+ private:
+  std::mutex mutex_;
+  Script answer_;
 };
 
 // Keeps the last message. `meanwhile` runs while that is being sent.
@@ -85,7 +101,7 @@ class PeerBundlesTest : public BucketTest {
     options.p2p_hydration = true;
     return TestEngine(std::move(options), {clock_, store_});
   }
-  void script(Script answer) { ON_CALL(*holder_, fetch_bundle).WillByDefault(std::move(answer)); }
+  void script(Script answer) { holder_->script(std::move(answer)); }
 
   FetchBundleRequest first_segment() {
     const SealedSegment segment = source_.view("ns")->sealed().front();
