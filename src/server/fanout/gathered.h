@@ -30,7 +30,8 @@ struct ShippedDocument {
     ShippedDocument document{.doc_id = std::move(*message.mutable_doc_id()),
                              .text = std::move(*message.mutable_text())};
     // In order, so that each is appended.
-    std::map<std::string, std::string> fields(message.fields().begin(), message.fields().end());
+    std::map<std::string, std::string> fields;
+    for (auto& [name, value] : *message.mutable_fields()) fields.emplace(name, std::move(value));
     for (auto& [name, value] : fields) document.fields.set(name, std::move(value));
     return document;
   }
