@@ -31,8 +31,11 @@ endif()
 
 find_program(KORVEL_CCACHE ccache)
 if(KORVEL_CCACHE)
-  set(CMAKE_C_COMPILER_LAUNCHER ${KORVEL_CCACHE})
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${KORVEL_CCACHE})
+  # With paths that begin at the tree's root, a clone finds what another one compiled.
+  add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
+  set(CMAKE_C_COMPILER_LAUNCHER
+    ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} ${KORVEL_CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_C_COMPILER_LAUNCHER})
 endif()
 
 find_program(KORVEL_MOLD mold)
