@@ -74,10 +74,10 @@ std::vector<CatalogEntry> build_catalog() {
            "Directory of the node's storage engine. It is fixed while the process lives, and "
            "two processes can't share one. serve --data-dir overrides it."),
       number("storage.cache_capacity_gb", 0, U64Range{0, 65'536},
-             "Bound in GiB of the local segment cache of a node with a bucket. 0 means unbounded: "
-             "the node fetches every segment it should hold as soon as it learns of it. Above 0, "
-             "segments are fetched when a query needs them, and those that are placed on other "
-             "nodes can be evicted again. A node's own share stays, even beyond the bound."),
+             "Bound in GiB of the local segment cache of a node with a bucket. Beyond it the node "
+             "evicts segments that are placed on other nodes; its own share stays in any case. 0 "
+             "means unbounded. A node with a bound that shares the segments with nobody fetches "
+             "one only when a query or a merge needs it, instead of as soon as it learns of it."),
       number("storage.replication_factor", 2, U64Range{0, 1024},
              "How many nodes keep each sealed segment warm: the first so many in the segment's "
              "rendezvous order over the live nodes. It governs speed, not durability, since the "
@@ -168,9 +168,9 @@ std::vector<CatalogEntry> build_catalog() {
              "Consistency of a query that names none. Not built yet; setting it is refused.",
              SettingScope::NamespaceRuntime),
       choice("vector.metric", "cosine", VECTOR_METRICS,
-             "How vector search measures similarity. It applies to segments sealed from then on: "
-             "each segment keeps the metric that it was built with, so choose it before you load "
-             "data."),
+             "How vector search measures similarity. It applies to segments sealed or merged from "
+             "then on: each segment keeps the metric that it was built with, so choose it before "
+             "you load data."),
       number("vector.ivf.min_vectors", 4096, U64Range{1, 4'294'967'296},
              "From how many vectors on a sealed segment gets a partitioned index. Smaller "
              "segments, and documents that are not sealed yet, are scanned exactly, which is as "
@@ -246,8 +246,9 @@ std::vector<CatalogEntry> build_catalog() {
              "How many bytes of text in the tail trigger a seal even below write.seal_threshold "
              "documents, so that large documents can't fill the memory. 0 disables this trigger."),
       number("storage.max_open_readers", 4096, U64Range{8, 1'048'576},
-             "How many table files the storage engine keeps open at once. Each takes a file "
-             "descriptor; the process's limit must leave room for them."),
+             "How many table files the storage engine keeps ready to be read at once, with their "
+             "block indexes and bloom filters in memory. Any other is opened anew by the query "
+             "that needs it. It doesn't take a file descriptor for each."),
       number("storage.max_open_reader_bytes", 1'073'741'824, std::monostate{},
              "Budget in bytes for what open table files keep in memory, their block indexes and "
              "bloom filters. The least recently used are closed first. 0 disables this bound and "
@@ -255,13 +256,15 @@ std::vector<CatalogEntry> build_catalog() {
       choice("index.impacts", "tf", IMPACTS,
              "Whether sealing also writes impacts derived from term frequencies, which sparse "
              "queries are scored on. Off saves their space; sparse queries find nothing in "
-             "segments without them."),
+             "segments without them. Merges from merge.stream_min_docs on write them in any case."),
       choice("storage.compression", "zstd", COMPRESSIONS,
-             "How data blocks are compressed in table files written from then on; older files "
-             "stay as they are. The default is the smallest at a fair speed, lz4 reads faster."),
+             "How data blocks are compressed. The first start on an empty data directory decides: "
+             "a directory keeps what it was made with, whatever this says later. The default is "
+             "the smallest at a fair speed, lz4 reads faster."),
       number("storage.data_block_kib", 16, U64Range{1, 1024},
-             "Size in KiB that a data block aims at before compression, in table files written "
-             "from then on. Larger blocks compress better; a single read has to unpack more."),
+             "Size in KiB that a data block aims at before compression. Larger blocks compress "
+             "better; a single read has to unpack more. Like storage.compression, it is decided by "
+             "the first start on an empty data directory."),
       choice("storage.text_locality", "local", TEXT_LOCALITIES,
              "Where the document text of segments fetched from the bucket lives on this node. "
              "Local keeps it here. Bucket saves that disk space and reads the text from the "
@@ -298,8 +301,9 @@ std::vector<CatalogEntry> build_catalog() {
              "What the proximity-weighted form of BM25 adds for terms under the same heading, in "
              "permille; 0 disables it. Not built yet; setting it is refused."),
       number("query.result_cache_mb", 16, U64Range{0, 65'536},
-             "Budget in MiB of the cache of query results. A result is reused only for the same "
-             "query on unchanged data, so it is always exact. 0 disables the cache."),
+             "Budget in MiB of the cache of query results. A result is reused for the same query "
+             "until the node learns of a change, which it does at once when it writes the "
+             "namespace itself. 0 disables the cache."),
       text("query.peers", "",
            "Addresses of the peers that take part in a distributed query, separated by commas. "
            "Not built yet; setting it is refused. Nodes find each other through the bucket."),
@@ -338,7 +342,9 @@ std::vector<CatalogEntry> build_catalog() {
            "Manifest whose known answers a remote model server must reproduce before it embeds "
            "documents. Not built yet; setting it is refused."),
       number("limits.max_top_k", 10'000, U64Range{1, 1'000'000},
-             "The most results that one query may ask for.", SettingScope::ClusterRuntime),
+             "The most results that a query may ask for. It isn't checked where the nodes of a "
+             "cluster answer together.",
+             SettingScope::ClusterRuntime),
       number("limits.max_document_bytes", 4'194'304, U64Range{1, 1'073'741'824},
              "Meant as the largest document that a write may contain, in bytes, but it governs "
              "nothing: a document is bounded only by the 32 MiB of a request.",
