@@ -1,10 +1,8 @@
 #include "cli/command_line.h"
 
-#include <cerrno>
 #include <cstdio>
 #include <exception>
 
-#include "base/file.h"
 #include "cli/config_command.h"
 #include "cli/doctor_command.h"
 #include "cli/error_chain.h"
@@ -14,6 +12,7 @@
 #include "cli/query_command.h"
 #include "cli/schema_command.h"
 #include "cli/serve_command.h"
+#include "cli/standard_output.h"
 #include "cli/storage_command.h"
 
 namespace korvel::cli {
@@ -66,15 +65,6 @@ int answer(const ParserExit& exit) {
   return exit.status;
 }
 
-// Output that never arrived, on a full disk for example, is a failure of the command.
-int finish_output(int status) {
-  const bool flushed = std::fflush(stdout) == 0;
-  const int error = errno;
-  if (status != 0 || (flushed && std::ferror(stdout) == 0)) return status;
-  return report(
-      std::unexpected(ErrorChain(base::IoError{error}).context("writing to standard output")));
-}
-
 int run_arguments(std::span<const char* const> arguments) {
   const std::string_view path = arguments.empty() ? "korva" : arguments[0];
   const std::string_view program = path.substr(path.rfind('/') + 1);
@@ -100,7 +90,8 @@ int run_command(const Command& command) {
 }
 
 int run_command_line(std::span<const char* const> arguments) {
-  return finish_output(run_arguments(arguments));
+  const int status = run_arguments(arguments);
+  return status != 0 ? status : report(flush_standard_output());
 }
 
 }  // namespace korvel::cli

@@ -5,10 +5,12 @@
 #include "base/result.h"
 #include "cli/query_output.h"
 #include "cli/server_connection.h"
+#include "cli/standard_output.h"
 
 namespace korvel::cli {
 namespace {
 
+// The numbers of dialects, score modes and fusions are those that query.proto lists.
 v1::QueryRequest to_request(const Query& arguments) {
   v1::QueryRequest request;
   request.set_namespace_(arguments.namespace_name);
@@ -26,10 +28,11 @@ v1::QueryRequest to_request(const Query& arguments) {
 }
 
 // Flushed, for whoever reads a stream's results as they come.
-void print(const QueryOutput& output) {
+CommandResult print(const QueryOutput& output) {
   std::fwrite(output.results.data(), 1, output.results.size(), stdout);
-  std::fflush(stdout);
+  KORVEL_TRY_VOID(flush_standard_output());
   std::fwrite(output.diagnostics.data(), 1, output.diagnostics.size(), stderr);
+  return {};
 }
 
 CommandResult print_id_stream(const proto::DataServiceClient& client, v1::QueryRequest query) {
@@ -40,7 +43,7 @@ CommandResult print_id_stream(const proto::DataServiceClient& client, v1::QueryR
   while (true) {
     KORVEL_TRY(frame, stream.message());
     if (!frame) return {};
-    print(renderer.render(*frame));
+    KORVEL_TRY_VOID(print(renderer.render(*frame)));
   }
 }
 
@@ -50,8 +53,7 @@ CommandResult query_command(const Query& arguments) {
   KORVEL_TRY(client, connect_data_service(arguments.server));
   if (arguments.ids_only) return print_id_stream(client, to_request(arguments));
   KORVEL_TRY(response, client.query(to_request(arguments)).result());
-  print(render_response(response));
-  return {};
+  return print(render_response(response));
 }
 
 }  // namespace korvel::cli
