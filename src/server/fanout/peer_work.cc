@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/log.h"
 #include "base/result.h"
 #include "coordinator/dispatch.h"
 #include "server/bucket/cas_state.h"
@@ -30,6 +31,14 @@ Response refusal(int32_t reason) {
   Response response;
   response.set_refusal(reason);
   return response;
+}
+
+// The coordinator hears only that this node can't help, so the cause is told here.
+Result<SharedView> view_for_peer(Engine& engine, const std::string& name) {
+  Result<SharedView> view = engine.view(name);
+  if (!view && !view.error().is<ServerError::NamespaceNotFound>())
+    base::log_warn("server", "no view of {} for a peer: {}", name, view.error().message());
+  return view;
 }
 
 Result<std::vector<UnitDigest>> sealed_digests(const Repeated<std::string>& units) {
@@ -208,7 +217,7 @@ Result<wire::ExecuteWorkResponse> run_work(Engine& engine, const NamespaceView& 
 
 Result<wire::ExecuteWorkResponse> execute_work(Engine& engine, wire::SchemaCache& schemas,
                                                const wire::ExecuteWorkRequest& request) {
-  const Result<SharedView> view = engine.view(request.namespace_());
+  const Result<SharedView> view = view_for_peer(engine, request.namespace_());
   if (!view) return refusal<wire::ExecuteWorkResponse>(wire::WORK_UNKNOWN_NAMESPACE);
   if (request.include_tail() && another_node_writes(engine.cas(), request.namespace_())) {
     return refusal<wire::ExecuteWorkResponse>(wire::WORK_NOT_WRITER_TAIL);
@@ -227,7 +236,7 @@ Result<wire::ExecuteWorkResponse> execute_work(Engine& engine, wire::SchemaCache
 
 Result<wire::ResolveStatsResponse> resolve_stats(Engine& engine,
                                                  const wire::ResolveStatsRequest& request) {
-  const Result<SharedView> view = engine.view(request.namespace_());
+  const Result<SharedView> view = view_for_peer(engine, request.namespace_());
   if (!view) return refusal<wire::ResolveStatsResponse>(wire::PEER_UNKNOWN_NAMESPACE);
   KORVEL_TRY(units, sealed_digests(request.sealed_units()));
   KORVEL_TRY(opened, engine.units().open_named_units(**view, units));
@@ -242,7 +251,7 @@ Result<wire::ResolveStatsResponse> resolve_stats(Engine& engine,
 
 Result<wire::MaterializeDocsResponse> materialize_docs(
     Engine& engine, const wire::MaterializeDocsRequest& request) {
-  const Result<SharedView> view = engine.view(request.namespace_());
+  const Result<SharedView> view = view_for_peer(engine, request.namespace_());
   if (!view) return refusal<wire::MaterializeDocsResponse>(wire::PEER_UNKNOWN_NAMESPACE);
   const Repeated<wire::DocRef>& wanted = request.docs();
   std::vector<UnitDigest> units;
