@@ -134,7 +134,8 @@ std::vector<CatalogEntry> build_catalog() {
              "ceiling. 0, the default, switches it off."),
       number("merge.stream_min_docs", 16'384, U64Range{1, 16'777'216},
              "From how many documents on a merge that keeps the order of its inputs builds its "
-             "result as a stream instead of in memory. Both ways write the same bytes."),
+             "result as a stream instead of in memory. Both ways write the same bytes, unless "
+             "index.impacts is off."),
       number("merge.stream_chunk_docs", 8192, U64Range{64, 1'048'576},
              "How many documents a streaming merge holds in memory at once. More is a little "
              "faster; this is what bounds its memory."),
@@ -342,8 +343,8 @@ std::vector<CatalogEntry> build_catalog() {
            "Manifest whose known answers a remote model server must reproduce before it embeds "
            "documents. Not built yet; setting it is refused."),
       number("limits.max_top_k", 10'000, U64Range{1, 1'000'000},
-             "The most results that a query may ask for. It isn't checked where the nodes of a "
-             "cluster answer together.",
+             "The most results that a query may ask for; a selection has 10,000 at most in any "
+             "case. It isn't checked where the nodes of a cluster answer together.",
              SettingScope::ClusterRuntime),
       number("limits.max_document_bytes", 4'194'304, U64Range{1, 1'073'741'824},
              "Meant as the largest document that a write may contain, in bytes, but it governs "
