@@ -100,7 +100,7 @@ struct ColumnFamilyConfig {
   bool bloom_filter = true;
   double bloom_fpr = 0.01;
   uint32_t l0_compaction_trigger = 4;
-  uint32_t max_immutable_memtables = 20;  // writers wait while this many wait to be flushed
+  uint32_t max_immutable_memtables = 20;  // unflushed ones that make writers wait; 0 acts as 1
   bool btree_index = false;
   SyncMode sync_mode = SyncMode::None;
   Duration sync_interval = std::chrono::milliseconds(128);

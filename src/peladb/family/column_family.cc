@@ -125,7 +125,8 @@ std::shared_ptr<RotatingLog> ColumnFamily::make_own_log() {
                                      .sync_mode = config_.sync_mode,
                                      .sync_interval = config_.sync_interval,
                                      .rotation_bytes = config_.write_buffer_size,
-                                     .frozen_max = config_.max_immutable_memtables});
+                                     // With 0 nobody could ever write.
+                                     .frozen_max = std::max(config_.max_immutable_memtables, 1U)});
   log->add_family(*this);
   return log;
 }

@@ -455,7 +455,7 @@ TEST_F(ColumnFamilyTest, DeletesAReplacedTableWithItsLastReference) {
 
 TEST_F(ColumnFamilyTest, StallsWritersUntilAFlushOrTheEnd) {
   ColumnFamilyConfig config;
-  config.max_immutable_memtables = 1;
+  config.max_immutable_memtables = 0;  // acts as 1
   const auto family = create(config);
   const auto fill = [&] {
     put(*family, "a", 1, "one");
