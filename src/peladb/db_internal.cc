@@ -8,6 +8,7 @@
 #include "base/assert.h"
 #include "base/clock.h"
 #include "base/result.h"
+#include "base/utf8.h"
 #include "peladb/common/comparator.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/family/column_family.h"
@@ -42,7 +43,7 @@ Result<std::vector<ColumnFamilyRef>> DbCore::create_families(
   std::vector<std::shared_ptr<const Comparator>> comparators;
   for (size_t i = 0; i < requested.size(); ++i) {
     const auto& [name, config] = requested[i];
-    if (name.empty() || name.size() > FAMILY_NAME_BYTES_MAX) {
+    if (name.empty() || name.size() > FAMILY_NAME_BYTES_MAX || !korvel::base::is_valid_utf8(name)) {
       return std::unexpected(DbError::invalid_args("invalid column family name"));
     }
     comparators.push_back(comparator_by_name(config.comparator));

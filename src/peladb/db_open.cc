@@ -17,6 +17,7 @@
 #include "base/hash.h"
 #include "base/result.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "peladb/common/comparator.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/db_internal.h"
@@ -72,8 +73,9 @@ std::string canonical_path(const std::string& path) {
 }
 
 // Tables are numbered for the whole database, and the sweep deletes what a tier should not hold:
-// two tiers in one place would delete each other's tables.
-Status check_tier_prefixes(const Options& options) {
+// two tiers in one place would delete each other's tables, and so would a tier whose name does not
+// come back from the MANIFEST as it was.
+Status check_tiers(const Options& options) {
   struct Place {
     std::string path;
     const TierDef* tier;
@@ -82,6 +84,10 @@ Status check_tier_prefixes(const Options& options) {
   std::vector<Place> places;
   for (const TierDef& tier : options.tiers) {
     if (tier.name == DIRECTORY_TIER) continue;
+    if (!korvel::base::is_valid_utf8(tier.name)) {
+      return std::unexpected(DbError::invalid_args(
+          fmt::format("tier name {} is not UTF-8", korvel::base::quoted(tier.name))));
+    }
     const bool local = std::holds_alternative<LocalTier>(tier.backend);
     Place place{local ? canonical_path(tier.prefix) : tier.prefix, &tier};
     if (local && place.path == directory) {
@@ -101,7 +107,7 @@ Status check_tier_prefixes(const Options& options) {
 }
 
 Result<std::shared_ptr<TierRegistry>> open_tiers(const Options& options) {
-  KORVEL_TRY_VOID(check_tier_prefixes(options));
+  KORVEL_TRY_VOID(check_tiers(options));
   const auto files = std::make_shared<OpenFileCache>(options.max_open_files);
   std::vector<Tier> tiers;
   for (const TierDef& tier : options.tiers) {
@@ -190,34 +196,45 @@ void sweep_orphans(const Options& options, const TierRegistry& tiers, const DbMa
   }
 }
 
-// The first family's folder under `root` that holds a table.
-std::optional<std::string> find_folder_with_tables(const std::string& root) {
+// A family's log that holds commits. One that is empty is left of a creation that was cut short,
+// and the damaged ones that an open keeps are no longer the database's.
+bool is_written_log(const fs::directory_entry& file) {
+  const std::string name = file.path().filename().string();
+  std::error_code error;
+  const uintmax_t bytes = file.file_size(error);
+  return !error && bytes != 0 && name.starts_with("wal-") && !name.contains(".damaged");
+}
+
+// The first family's folder under `root` that holds a table or commits.
+std::optional<std::string> find_folder_with_data(const std::string& root) {
   std::error_code error;
   const fs::directory_iterator end;
   for (fs::directory_iterator folder(root, error); folder != end; folder.increment(error)) {
     if (!folder->path().filename().string().starts_with("cf-")) continue;
     for (fs::directory_iterator file(folder->path(), error); file != end; file.increment(error)) {
-      if (table_of_file(file->path().filename().string())) return folder->path().string();
+      if (table_of_file(file->path().filename().string()) || is_written_log(*file)) {
+        return folder->path().string();
+      }
     }
   }
   return std::nullopt;
 }
 
-// No table is written before the first MANIFEST. Opened as a new database, this one would get its
-// families again, and the next open would sweep their tables.
+// Nothing is written to a family before the first MANIFEST. Opened as a new database, this one
+// would get its families again, without their logs, and the next open would sweep their tables.
 Status check_manifest_is_not_lost(const Options& options) {
   std::error_code error;
   if (fs::exists(options.path + "/MANIFEST", error) || error) return {};
-  std::vector<std::string> swept_roots{options.path};
+  std::vector<std::string> roots{options.path};
   for (const TierDef& tier : options.tiers) {
     if (is_swept(tier) && std::holds_alternative<LocalTier>(tier.backend)) {
-      swept_roots.push_back(tier.prefix);
+      roots.push_back(tier.prefix);
     }
   }
-  for (const std::string& root : swept_roots) {
-    if (const auto folder = find_folder_with_tables(root)) {
+  for (const std::string& root : roots) {
+    if (const auto folder = find_folder_with_data(root)) {
       return std::unexpected(DbError::corruption(
-          fmt::format("{} holds tables, but there is no MANIFEST in {}", *folder, options.path)));
+          fmt::format("{} holds data, but there is no MANIFEST in {}", *folder, options.path)));
     }
   }
   return {};

@@ -53,21 +53,29 @@ TEST(DbOpen, RefusesWhatItCannotDo) {
               options.tiers = {{.name = "far", .prefix = "x", .backend = S3TierSettings()}};
             }),
             "io error: s3 bucket: the endpoint is not a plain http or https URL");
+  EXPECT_EQ(with([](Options& options) {
+              options.tiers = {{.name = "k\xE4lte", .prefix = "x", .backend = LocalTier()}};
+            }),
+            "invalid arguments: tier name \"k\uFFFDlte\" is not UTF-8");
 }
 
-TEST(DbOpen, RefusesTablesWithoutAManifest) {
-  TempDir dir;
+TEST(DbOpen, RefusesTablesAndLogsWithoutAManifest) {
+  TempDir parent;
+  const std::string closed = parent.file("closed");
+  const std::string killed = parent.file("killed");
   {
-    const auto db = open(Options(dir.path()));
+    const auto db = open(Options(closed));
     ASSERT_TRUE(db->put(create(*db, "docs"), "k", "kept"));
+    fs::copy(closed, killed, fs::copy_options::recursive);
   }
-  fs::rename(dir.file("MANIFEST"), dir.file("elsewhere"));
-  EXPECT_EQ(refusal(Options(dir.path())), "corruption: " + dir.file("cf-docs") +
-                                              " holds tables, but there is no MANIFEST in " +
-                                              dir.path());
-  fs::rename(dir.file("elsewhere"), dir.file("MANIFEST"));
-  const auto db = open(Options(dir.path()));
-  EXPECT_EQ(db->get(db->cf_handle("docs"), "k"), "kept");
+  for (const std::string& path : {closed, killed}) {
+    fs::rename(path + "/MANIFEST", parent.file("elsewhere"));
+    EXPECT_EQ(refusal(Options(path)),
+              "corruption: " + path + "/cf-docs holds data, but there is no MANIFEST in " + path);
+    fs::rename(parent.file("elsewhere"), path + "/MANIFEST");
+    const auto db = open(Options(path));
+    EXPECT_EQ(db->get(db->cf_handle("docs"), "k"), "kept");
+  }
 }
 
 // Three commits of 14 bytes each are in the log when its process ends. Opens what is left with one
@@ -192,6 +200,7 @@ TEST(DbOpen, FamiliesAreCreatedAllOrNone) {
   const std::vector<std::pair<std::pair<std::string, ColumnFamilyConfig>, std::string>> cases = {
       {{"", {}}, "invalid arguments: invalid column family name"},
       {{longest + "n", {}}, "invalid arguments: invalid column family name"},
+      {{"caf\xE9", {}}, "invalid arguments: invalid column family name"},
       {{"x", no_order}, "invalid arguments: unknown comparator by colour"},
       {{"x", no_blocks}, "invalid arguments: data_block_size must be non-zero"},
       {{"first", {}}, "already exists: first"},

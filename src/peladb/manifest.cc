@@ -28,7 +28,10 @@ constexpr std::string_view OBJECT_TAG = "PELAOBJ1";
 constexpr std::string_view NONCE_TAG = "PELAINS1";
 constexpr std::string_view UNIFIED_TAG = "PELAWAL1\x01";
 
-void put_value(std::string& out, const std::string& text) { put_length_prefixed(out, text); }
+// One text that is not UTF-8 would make the whole file unreadable.
+void put_value(std::string& out, const std::string& text) {
+  put_length_prefixed(out, korvel::base::to_valid_utf8(text));
+}
 void put_value(std::string& out, uint64_t number) { put_varint(out, number); }
 
 // An optional field of the tables. Each section lists, family by family, the tables that have it.

@@ -120,6 +120,15 @@ TEST(ManifestTest, ReadsBackWhatItWrote) {
   }
 }
 
+// A partition's name is what the embedding program answers for a key.
+TEST(ManifestTest, StaysReadableWhateverAPartitionIsCalled) {
+  TableMeta meta = table(7);
+  meta.partition = "caf\xE9";
+  const auto read = manifest::decode(manifest::encode(with_table(meta)));
+  ASSERT_TRUE(read);
+  EXPECT_EQ(read->column_families[0].tables[0].partition, "caf\uFFFD");
+}
+
 TEST(ManifestTest, RefusesWhatBreaksTheFormat) {
   const std::string whole = manifest::encode(with_table(table(7)));
   const std::string body = whole.substr(0, whole.size() - 4);
