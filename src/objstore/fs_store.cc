@@ -107,7 +107,8 @@ Result<std::shared_ptr<FsStore>> FsStore::open(std::string_view root,
 IoResult<std::shared_ptr<const FsDir>> FsStore::enter(const FsDir& parent, const std::string& name,
                                                       Missing missing) {
   auto child = parent.open_dir(name);
-  if (!child && child.error().code == ENOENT && missing == Missing::Create) {
+  const bool is_new = !child && child.error().code == ENOENT && missing == Missing::Create;
+  if (is_new) {
     const IoStatus created = parent.create_dir(name);
     if (!created && created.error().code != EEXIST) return std::unexpected(created.error());
     child = parent.open_dir(name);
@@ -115,7 +116,8 @@ IoResult<std::shared_ptr<const FsDir>> FsStore::enter(const FsDir& parent, const
   if (!child) return child;
 
   KORVEL_TRY(id, (*child)->id());
-  {
+  // A new directory may have the id of one that was removed.
+  if (!is_new) {
     const std::lock_guard lock(synced_dirs_mutex_);
     if (synced_dirs_.contains(id)) return child;
   }

@@ -206,6 +206,31 @@ TEST(FsStore, AFailedStepFailsThePutAndLeavesWholeObjects) {
   }
 }
 
+// A file system may give a new directory the inode of one that was removed. Here it is the same
+// one, moved away and back again.
+TEST(FsStore, SyncsTheEntryOfADirectoryThatWasMissing) {
+  struct Hooks : FailingHooks {
+    IoStatus before(const FsStep& step) override {
+      if (step.kind == FsStep::Kind::CreateDir && fs::exists(moved)) fs::rename(moved, step.path);
+      return FailingHooks::before(step);
+    }
+    fs::path moved;
+  };
+  const TempDir dir;
+  const auto hooks = std::make_shared<Hooks>();
+  const auto store = FsStore::open(dir.file("bucket"), hooks).value();
+  ASSERT_TRUE(store->put("dir/k", "text", None{}));
+
+  hooks->moved = dir.file("moved");
+  fs::rename(dir.file("bucket/dir"), hooks->moved);
+  hooks->steps.clear();
+  ASSERT_TRUE(store->put("dir/k", "text", None{}));
+  ASSERT_GE(hooks->steps.size(), 2u);
+  EXPECT_EQ(hooks->steps[0].kind, FsStep::Kind::CreateDir);
+  EXPECT_EQ(hooks->steps[1].kind, FsStep::Kind::SyncDir);
+  EXPECT_EQ(hooks->steps[1].path, fs::canonical(dir.file("bucket")));
+}
+
 TEST(FsStore, LeavesTheTemporaryFilesOfOthersAlone) {
   const TempDir dir;
   const auto hooks = std::make_shared<FailingHooks>();
