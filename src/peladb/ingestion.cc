@@ -4,12 +4,11 @@
 #include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "base/assert.h"
 #include "base/clock.h"
-#include "base/fork_join.h"
 #include "base/result.h"
+#include "base/side_by_side.h"
 #include "peladb/common/comparator.h"
 #include "peladb/common/fail_stop_latch.h"
 #include "peladb/db.h"
@@ -27,6 +26,8 @@ constexpr uint64_t TABLE_BYTES_MIN = 1 << 20;
 constexpr uint64_t ENTRY_BYTES_EXPECTED = 64;
 constexpr uint64_t EXPECTED_ENTRIES_MIN = 1024;
 constexpr uint64_t EXPECTED_ENTRIES_MAX = 4'194'304;
+
+constexpr size_t FINISHED_AT_ONCE = 16;  // most of one is waiting for the disk
 
 DbError database_closed() { return DbError::read_only("database is closed"); }
 
@@ -174,11 +175,9 @@ Status Ingestion::install(std::span<Ingestion> ingestions) {
   const auto open = db.stay_open();
   if (!open) return std::unexpected(database_closed());
 
-  // Side by side, since most of it is waiting for the disk.
-  std::vector<Status> results(ingestions.size());
-  korvel::base::parallel_for(ingestions.size(),
-                             [&](size_t i) { results[i] = ingestions[i].run_->finish_tables(); });
-  for (const Status& result : results) KORVEL_TRY_VOID(result);
+  KORVEL_TRY_VOID(korvel::base::run_side_by_side(
+      "pela-ingest", ingestions.size(), FINISHED_AT_ONCE,
+      [&](size_t i) { return ingestions[i].run_->finish_tables(); }));
 
   bool has_tables = false;
   uint64_t last_sequence = 0;
