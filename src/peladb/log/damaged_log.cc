@@ -20,16 +20,23 @@ namespace {
 namespace base = korvel::base;
 namespace fs = std::filesystem;
 
-// The records come before the checksum: bytes that only happen to begin with a possible length fail
-// within a few of them.
-bool starts_with_frame(std::string_view bytes) {
+// What the search in one file may look at, over and over: about a second's work. Values can consist
+// of what reads as records from every byte on.
+constexpr uint64_t SEARCH_BYTES_MAX = 1ULL << 30;
+constexpr uint64_t RECORD_HEADER_BYTES = 8;
+
+// Raises `searched_bytes` by what it had to look at. The records come before the checksum: bytes
+// that only happen to begin with a possible length mostly fail within a few of them.
+bool starts_with_frame(std::string_view bytes, uint64_t& searched_bytes) {
   const uint32_t length = base::load_le32(bytes.data());
   if (length == 0 || length > bytes.size() - WAL_FRAME_HEADER_BYTES) return false;
   const std::string_view payload = bytes.substr(WAL_FRAME_HEADER_BYTES, length);
   for (base::ByteReader records(payload); !records.at_end();) {
     WriteRecord record;
+    searched_bytes += RECORD_HEADER_BYTES;
     if (!decode_wal_record(records, record) || record.sequence == 0) return false;
   }
+  searched_bytes += length;
   return base::crc32(payload) == base::load_le32(bytes.data() + 4);
 }
 
@@ -57,8 +64,10 @@ Result<bool> has_wal_frame_behind(const base::File& file, uint64_t offset) {
   KORVEL_TRY(size, file.size());
   if (size <= offset + WAL_FRAME_HEADER_BYTES) return false;
   KORVEL_TRY(map, MappedFile::map(file.fd(), size));
+  uint64_t searched_bytes = 0;
   for (uint64_t at = offset + 1; at + WAL_FRAME_HEADER_BYTES < size; ++at) {
-    if (starts_with_frame(map.bytes().substr(at))) return true;
+    if (starts_with_frame(map.bytes().substr(at), searched_bytes)) return true;
+    if (searched_bytes > SEARCH_BYTES_MAX) return true;
   }
   return false;
 }

@@ -18,7 +18,8 @@ struct LogDamage {
   uint64_t offset;  // of the frame at which replay stopped
 };
 
-// Whether a whole, valid frame begins anywhere behind `offset`.
+// Whether a whole, valid frame begins anywhere behind `offset`; also true when that would take too
+// long to find out.
 Result<bool> has_wal_frame_behind(const korvel::base::File& file, uint64_t offset);
 
 // Logs a warning and, unless `read_only`, gives the file a second name that no open replays or

@@ -15,6 +15,7 @@
 #include "base/log.h"
 #include "base/testing/temp_dir.h"
 #include "peladb/common/comparator.h"
+#include "peladb/log/damaged_log.h"
 #include "peladb/memtable/mem_table.h"
 
 namespace peladb {
@@ -157,6 +158,17 @@ TEST_F(WalTest, ReplayEndsAtTheFirstDamagedFrame) {
   }
   // A length that only a much larger file could hold costs no memory.
   EXPECT_EQ(with(whole + std::string("\xF0\xFF\xFF\xFF____payload", 15)), 3);
+}
+
+// Each of the value's bytes could be the first of 16 MiB of records.
+TEST_F(WalTest, ATornFrameIsSearchedForOthersWithinBounds) {
+  write(SyncMode::Full, {put("a", std::string(20 << 20, '\x01'), 1)});
+  std::filesystem::resize_file(path, std::filesystem::file_size(path) - 1);
+  std::vector<LogDamage> damages;
+  EXPECT_EQ(replay_wal(
+                path, [](const WriteRecord&) {}, &damages),
+            0U);
+  EXPECT_EQ(damages.size(), 1U);  // to be on the safe side
 }
 
 TEST_F(WalTest, LargeFramesAndReopening) {
