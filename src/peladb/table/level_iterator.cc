@@ -13,7 +13,8 @@ size_t find_table(std::span<const TableRef> tables, const KeyOrder& order, std::
 }
 
 bool LevelIterator::open_table() {
-  previous_ = std::move(current_);
+  std::unique_ptr<TableIter> last = std::move(current_);
+  if (valid_) previous_ = std::move(last);  // not for a table without entries
   valid_ = false;
   if (position_ >= tables_.size()) return false;
   auto reader = tables_[position_]->reader();

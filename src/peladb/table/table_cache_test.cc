@@ -11,6 +11,7 @@
 
 #include "base/testing/temp_dir.h"
 #include "peladb/table/block_cache.h"
+#include "peladb/table/level_iterator.h"
 #include "peladb/table/table_writer.h"
 #include "peladb/tier/local_tier.h"
 
@@ -150,6 +151,33 @@ TEST_F(TableCacheTest, ASlotHoldsTheTableWhileItIsCached) {
   EXPECT_TRUE(reader.expired());
   EXPECT_TRUE(cache.get_or_open(first));
   EXPECT_EQ(cache.misses(), 2u);
+}
+
+// Another database can publish a table without entries.
+TEST_F(TableCacheTest, AnEntryOutlivesTheStepAcrossAnEmptyTable) {
+  const auto cache = std::make_shared<TableCache>(8, 0);
+  TableList tables;
+  for (uint64_t id = 1; id <= 3; ++id) {
+    TableOpenRequest request = table(id);
+    if (id > 1) {
+      TableWriterOptions options;
+      options.comparator = request.comparator;
+      const auto writer = *TableWriter::create(request.klog_path, options);
+      if (id == 3) {
+        ASSERT_TRUE(writer->add({.key = "b", .value = "v", .sequence = 1}));
+      }
+      ASSERT_TRUE(writer->finish());
+    }
+    tables.push_back(std::make_shared<const Table>(TableMeta(), std::move(request), cache));
+  }
+  const auto comparator = comparator_by_name("memcmp");
+  LevelIterator entries(tables, *comparator);
+  entries.seek_to_first();
+  cache->remove(1);
+  const std::string_view key = entries.entry().key;
+  entries.next();
+  EXPECT_EQ(entries.entry().key, "b");
+  EXPECT_EQ(key, "a key of 18 bytes.");
 }
 
 TEST_F(TableCacheTest, StaysWithinItsBudgets) {
