@@ -8,6 +8,7 @@
 
 #include <fmt/format.h>
 
+#include "base/number_text.h"
 #include "base/result.h"
 #include "base/text.h"
 #include "objstore/s3_bucket.h"
@@ -95,7 +96,10 @@ class S3Reader final : public TierReader {
     if (const uint64_t known = length_.load(); known != UNKNOWN) return known;
     const auto response = service_->send({.method = "HEAD", .key = key_});
     if (!response) return s3_error("head", key_, response.error());
-    return length_ = response->content_length();
+    const std::string* const text = response->header("content-length");
+    const auto length = text == nullptr ? std::nullopt : korvel::base::parse_u64(*text);
+    if (!length) return s3_error("head", fmt::format("no length for {}", key_));
+    return length_ = *length;
   }
 
   std::optional<int> local_file() const override { return std::nullopt; }

@@ -71,6 +71,11 @@ TEST_F(S3Tier, ReadsTheRightBytesOrSaysWhyNot) {
   EXPECT_EQ(at("b", 0, {}), "s3 get_range: status 404 for b");
   EXPECT_EQ(at("a", 0, {Fault::Unavailable}), "s3 get_range: status 503 for a");
   EXPECT_EQ(read(*tier_, "b").error().message(), "s3 head: status 404 for b");
+
+  server_.fail_next({Fault::WebPage});  // its head tells no length
+  const auto reader = tier_->open("a").value();
+  EXPECT_EQ(reader->len().error().message(), "s3 head: no length for a");
+  EXPECT_EQ(reader->len(), 10U);
 }
 
 // On a fresh connection each: one that was kept is tried again without counting.
