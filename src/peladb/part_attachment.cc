@@ -90,12 +90,12 @@ Result<FamilyTables> tables_of_part(DbCore& db, const ColumnFamilyRef& family,
   return part;
 }
 
-Status compare_with_files(const ColumnFamily& family, const Table& table) {
+Status compare_with_files(const Table& table) {
   const TableMeta& meta = table.meta();
   const std::string value_log_file = value_log_path(table.klog_path());
   // A file that is still open from an earlier attempt may have been deleted since.
   for (const std::string& path : {table.klog_path(), value_log_file}) table.storage().evict(path);
-  KORVEL_TRY(reader, family.open_table_reader(meta));
+  KORVEL_TRY(reader, table.reader());  // which stays open: the first reads come soon
   if (reader->entry_count() != meta.entries || reader->max_sequence() != meta.max_seq ||
       reader->first_key() != meta.smallest || reader->last_key() != meta.largest) {
     return refusal(
@@ -112,14 +112,14 @@ Status compare_with_files(const ColumnFamily& family, const Table& table) {
                  *meta.object, length, meta.vlog_bytes);
 }
 
+// Reads the tier, so not while a key range is held: compactions would wait for it.
 Status compare_with_files(std::span<const FamilyTables> parts) {
-  std::vector<std::pair<const ColumnFamily*, const Table*>> tables;
+  TableList tables;
   for (const FamilyTables& part : parts) {
-    for (const TableRef& table : part.tables) tables.emplace_back(part.family.get(), table.get());
+    tables.insert(tables.end(), part.tables.begin(), part.tables.end());
   }
-  return korvel::base::run_side_by_side(
-      "pela-attach", tables.size(), COMPARISONS_AT_ONCE,
-      [&](size_t i) { return compare_with_files(*tables[i].first, *tables[i].second); });
+  return korvel::base::run_side_by_side("pela-attach", tables.size(), COMPARISONS_AT_ONCE,
+                                        [&](size_t i) { return compare_with_files(*tables[i]); });
 }
 
 // Changes every family, for one MANIFEST to record. The caller holds the key ranges.
@@ -134,8 +134,8 @@ Status change_together(DbCore& db, std::span<const FamilyTables> changes,
   return {};
 }
 
+// For tables that were compared with their files. The caller holds the key ranges.
 Status attach(DbCore& db, std::span<const FamilyTables> parts) {
-  KORVEL_TRY_VOID(compare_with_files(parts));
   uint64_t max_seq = 0;
   for (const FamilyTables& part : parts) {
     for (const TableRef& table : part.tables) max_seq = std::max(max_seq, table->meta().max_seq);
@@ -155,6 +155,16 @@ std::vector<KeyRangeGuard> lock_partition(std::span<const ColumnFamilyRef> famil
     ranges.push_back(lock_ahead_of_compaction(*family, {partition.start, partition.end}));
   }
   return ranges;
+}
+
+// The sequences of what is there would be compared with those of another database.
+Result<bool> any_holds_entry_in(std::span<const ColumnFamilyRef> families,
+                                const PartitionRange& partition) {
+  for (const ColumnFamilyRef& family : families) {
+    KORVEL_TRY(holds_entry, family->holds_entry_in(partition.start, partition.end));
+    if (holds_entry) return true;
+  }
+  return false;
 }
 
 bool lies_within(const TableMeta& meta, const PartitionRange& partition,
@@ -187,6 +197,7 @@ Status Db::attach_part_by_ref(const ColumnFamilyRef& family, const PartManifest&
   KORVEL_TRY(open, core_->begin_change());
   KORVEL_TRY_VOID(check_tier_is_shared(*core_, tier));
   KORVEL_TRY(part, tables_of_part(*core_, family, manifest, tier));
+  KORVEL_TRY_VOID(compare_with_files({&part, 1}));
   const KeyRangeGuard everything = lock_ahead_of_compaction(*family, {});
   return attach(*core_, {&part, 1});
 }
@@ -201,12 +212,12 @@ Result<bool> Db::mount_partition(std::span<const ColumnFamilyRef> families,
     KORVEL_TRY(part, tables_of_partition(*core_, families, partition, manifest, tier));
     parts.push_back(std::move(part));
   }
+  KORVEL_TRY(is_taken, any_holds_entry_in(families, partition));
+  if (is_taken) return false;
+  KORVEL_TRY_VOID(compare_with_files(parts));
   const auto ranges = lock_partition(families, partition);
-  for (const ColumnFamilyRef& family : families) {
-    // Its sequences would be compared with those of another database.
-    KORVEL_TRY(holds_entry, family->holds_entry_in(partition.start, partition.end));
-    if (holds_entry) return false;
-  }
+  KORVEL_TRY(was_taken, any_holds_entry_in(families, partition));  // by another mount meanwhile
+  if (was_taken) return false;
   KORVEL_TRY_VOID(attach(*core_, parts));
   return true;
 }

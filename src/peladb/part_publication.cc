@@ -54,21 +54,33 @@ TableRef table_on_tier(DbCore& db, const ColumnFamily& family, TableMeta meta, c
   return family.make_table(std::move(meta));
 }
 
-// The caller holds the key range of the tables.
-Status move_tables(DbCore& db, ColumnFamily& family, const TableList& tables, const Tier& tier) {
-  std::map<TableRef, TableRef> moved;
+using Copies = std::map<TableRef, TableRef>;  // by the table that was copied
+
+// After an error `copies` holds all that were begun.
+Status copy_tables(DbCore& db, const ColumnFamily& family, const TableList& tables,
+                   const Tier& tier, Copies& copies) {
   for (const TableRef& table : tables) {
     const TableMeta& meta = table->meta();
     if (meta.tier == tier.name || db.shared->tiers->resolve(meta.tier).shared) continue;
     KORVEL_TRY_VOID(check_not_closing(db));
-    TableRef copy = table_on_tier(db, family, meta, tier);
+    const TableRef& copy = copies[table] = table_on_tier(db, family, meta, tier);
     KORVEL_TRY_VOID(copy_table_to_tier(*table, *copy));
-    moved.emplace(table, std::move(copy));
   }
-  if (moved.empty()) return {};
-  family.replace_tables(moved);
+  return {};
+}
+
+// The caller holds the key range of the tables.
+Status move_tables(DbCore& db, ColumnFamily& family, const TableList& tables, const Tier& tier) {
+  Copies copies;
+  if (Status copied = copy_tables(db, family, tables, tier, copies); !copied) {
+    // Every further attempt would leave more of them.
+    for (const auto& [table, copy] : copies) copy->mark_obsolete();
+    return copied;
+  }
+  if (copies.empty()) return {};
+  family.replace_tables(copies);
   KORVEL_TRY_VOID(db.persist_manifest());
-  for (const auto& [old, copy] : moved) old->mark_obsolete();
+  for (const auto& [table, copy] : copies) table->mark_obsolete();
   return {};
 }
 

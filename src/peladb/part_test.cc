@@ -13,10 +13,12 @@
 #include "base/hash.h"
 #include "base/testing/temp_dir.h"
 #include "objstore/testing/s3_test_server.h"
+#include "peladb/common/key_range_lock.h"
 #include "peladb/db.h"
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"
 #include "peladb/table/object_name.h"
+#include "peladb/table/table_format.h"
 #include "peladb/testing/disk_calls.h"
 #include "peladb/testing/s3_settings.h"
 #include "peladb/tier_moves.h"
@@ -107,6 +109,13 @@ class Parts : public testing::Test {
     }
     return names;
   }
+  static std::string tiers_of(const ColumnFamily& family) {
+    std::string tiers;
+    for (const PartitionSummary& each : family.partitions()) {
+      tiers += each.tier.value_or("-") + " ";
+    }
+    return tiers;
+  }
   std::string file_of(const PartTable& table, std::string_view ending) const {
     return dir_.file(fmt::format("cas/{}{}", *table.object, ending));
   }
@@ -190,17 +199,30 @@ TEST_F(Parts, ATableThatReturnsToATierOutlivesItsEarlierReaders) {
   EXPECT_THAT(table_files("one-cold/cf-docs"), IsEmpty());
 }
 
+// Neither its entries nor its index, which was in memory before the damage.
 TEST_F(Parts, ADamagedTableIsNotPublished) {
+  config_.target_file_size = 1;
   const Node node = open("one");
-  node.put({"a1"});
+  node.put({"a1", "a2"});
   node.compact();
-  ASSERT_EQ(node.db->get(node.docs(), "a1"), "v");
-  std::fstream(node.docs()->partition_tables("a")[0]->klog_path(), std::ios::in | std::ios::out)
-      .seekp(18)
-      .put('!');
-  EXPECT_EQ(node.db->publish_part(node.docs(), "a", "cas").error().kind(),
-            DbError::Kind::Corruption);
-  EXPECT_THAT(table_files("cas/cf-docs"), IsEmpty());
+  ASSERT_EQ(node.db->get(node.docs(), "a2"), "v");
+  const TableList tables = node.docs()->partition_tables("a");
+  ASSERT_EQ(tables.size(), 2U);
+  const std::string path = tables[1]->klog_path();
+  const std::string good = *base::read_file(path);
+  for (const size_t at : {size_t{18}, good.size() - TABLE_FOOTER_BYTES - 1}) {
+    std::fstream(path, std::ios::in | std::ios::out)
+        .seekp(static_cast<std::streamoff>(at))
+        .put('!');
+    for (const char* tier : {"cas", "cold"}) {
+      EXPECT_EQ(node.db->publish_part(node.docs(), "a", tier).error().kind(),
+                DbError::Kind::Corruption);
+    }
+    // The copy of the good table went, too.
+    EXPECT_THAT(table_files("one-cold/cf-docs"), IsEmpty());
+    std::fstream(path, std::ios::in | std::ios::out).write(good.data(), good.size());
+  }
+  EXPECT_TRUE(node.db->publish_part(node.docs(), "a", "cold"));
 }
 
 TEST_F(Parts, PublishingOnePartitionLeavesTheOthersAlone) {
@@ -297,6 +319,24 @@ TEST_F(Parts, RefusesManifestsThatTheTierDoesNotBearOut) {
       "attach_part_by_ref: tier cold is not declared shared (TierDef::shared) on this database");
 }
 
+TEST_F(Parts, CompactionsDoNotWaitForAnAttachmentThatReadsTheTier) {
+  using korvel::objstore::S3TestServer;
+  auto server = std::make_unique<S3TestServer>();
+  tiers_ = {
+      {.name = "cas", .prefix = "parts", .backend = s3_settings(server->config()), .shared = true}};
+  const Node one = open("one");
+  one.put({"a1"});
+  const PartManifest manifest = one.publish('a')[0];
+  const Node two = open("two");
+  server->take_requests();
+  server->fail_next({S3TestServer::Fault::Silence});
+  const std::jthread attachment(
+      [&] { EXPECT_FALSE(two.db->attach_part_by_ref(two.docs(), manifest, "cas")); });
+  while (server->take_requests().empty()) std::this_thread::yield();
+  EXPECT_TRUE(two.docs()->range_lock().try_lock({}));
+  server.reset();  // or the request would wait for its time limit
+}
+
 // From one call on nothing reaches the disk any more, as if the process had been killed there.
 TEST_F(Parts, AnEndAtAnyCallLeavesAllOrNone) {
   const Node one = open("one");
@@ -336,13 +376,35 @@ TEST_F(Parts, AgedPartitionsMoveByTheRuleWithTheLongestPrefix) {
   const auto created = static_cast<int64_t>(*docs->partitions()[0].newest);
   const auto tiers_at = [&](std::chrono::nanoseconds age) {
     tier_move_pass(*db, created + age.count());
-    std::string tiers;
-    for (const PartitionSummary& each : docs->partitions()) tiers += each.tier.value_or("-") + " ";
-    return tiers;
+    return tiers_of(*docs);
   };
   EXPECT_EQ(tiers_at(hours(1)), "- - - - ");
   EXPECT_EQ(tiers_at(hours(1) + std::chrono::nanoseconds(1)), "- cold - - ");
   EXPECT_EQ(tiers_at(hours(3)), "- cold cas - ");
+  db->close();
+}
+
+TEST_F(Parts, AMoveThatFailsHoldsUpFewOthers) {
+  config_.tier_rules = {{"a", "cold", {}}, {"b", "warm", {}}, {"c", "cold", {}}};
+  {
+    const Node node = open("one");
+    node.put({"a1", "b1", "c1"});
+    node.compact();
+  }
+  const auto db = DbCore::open(options("one")).value();
+  const ColumnFamilyRef docs = db->find_family("docs");
+  const std::string cold = dir_.file("one-cold");
+  fs::remove(cold);
+  std::ofstream(cold) << "in the way of the directory";
+  tier_move_pass(*db, INT64_MAX);
+  EXPECT_EQ(tiers_of(*docs), "- warm - ");
+
+  fs::remove(cold);
+  std::fstream(docs->partition_tables("a")[0]->klog_path(), std::ios::in | std::ios::out)
+      .seekp(18)
+      .put('!');
+  tier_move_pass(*db, INT64_MAX);
+  EXPECT_EQ(tiers_of(*docs), "- warm cold ");
   db->close();
 }
 
@@ -371,9 +433,9 @@ TEST_F(Parts, ReadsFromS3TakeFewRequests) {
   EXPECT_THAT(server.take_requests(), testing::Each(testing::StartsWith("PUT")));
   const Node two = open("two");
   ASSERT_EQ(two.mount('a', manifests), true);
-  ASSERT_EQ(two.db->get(two.docs(), "a0001"), LONG_VALUE);
-
   server.take_requests();
+  EXPECT_EQ(two.db->get(two.docs(), "a0001"), LONG_VALUE);
+  EXPECT_EQ(server.take_requests().size(), 3U);  // a block, the value log's length and a value
   EXPECT_EQ(two.db->get(two.docs(), "a2001"), LONG_VALUE);
   EXPECT_EQ(server.take_requests().size(), 2U);  // a block and a value
   EXPECT_EQ(two.db->export_part(two.docs(), "a").value().digest, manifests[0].digest);

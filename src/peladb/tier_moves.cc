@@ -1,6 +1,8 @@
 #include "peladb/tier_moves.h"
 
 #include <algorithm>
+#include <set>
+#include <string_view>
 
 #include "base/log.h"
 #include "peladb/common/fail_stop_latch.h"
@@ -34,20 +36,23 @@ bool is_due(const PartitionSummary& partition, const TierRule& rule, int64_t now
 
 void tier_move_pass(DbCore& db, int64_t now) {
   if (db.shared->latch->poisoned()) return;
-  for (const ColumnFamilyRef& family : db.all_families()) {
+  const std::vector<ColumnFamilyRef> families = db.all_families();
+  std::set<std::string_view> failed_tiers;
+  for (const ColumnFamilyRef& family : families) {
     const std::vector<TierRule>& rules = family->config().tier_rules;
     if (rules.empty()) continue;
     for (const PartitionSummary& partition : family->partitions()) {
       const TierRule* const rule = rule_for(rules, partition.partition);
       if (rule == nullptr || !is_due(partition, *rule, now)) continue;
+      if (failed_tiers.contains(rule->tier)) continue;
       const Status moved = publish_part(db, *family, partition.partition, rule->tier);
       if (moved || moved.error().is_not_found()) continue;
-      if (!db.shared->closing.load()) {
-        korvel::base::log_warn("peladb", "moving partition {} of {} to tier {} failed: {}",
-                               partition.partition, family->name(), rule->tier,
-                               moved.error().to_string());
-      }
-      return;
+      if (db.shared->closing.load()) return;
+      korvel::base::log_warn("peladb", "moving partition {} of {} to tier {} failed: {}",
+                             partition.partition, family->name(), rule->tier,
+                             moved.error().to_string());
+      if (db.shared->latch->poisoned()) return;
+      if (!moved.error().is(DbError::Kind::Corruption)) failed_tiers.insert(rule->tier);
     }
   }
 }

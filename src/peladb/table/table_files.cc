@@ -51,7 +51,8 @@ Result<Table::Digest> read_files(const Table& table, const Table* copy) {
   return digest;
 }
 
-Status verify_entries(const Table& table) {
+Status verify(const Table& table) {
+  table.evict_reader();  // its index was verified when it was opened, which can be months ago
   KORVEL_TRY(reader, table.reader());
   TableIter entries(std::move(reader), CacheUse::Bypass);
   std::string value;
@@ -74,7 +75,7 @@ Result<Table::Digest> table_content_digest(const Table& table) {
 }
 
 Status copy_table_to_tier(const Table& from, const Table& to) {
-  KORVEL_TRY_VOID(verify_entries(from));
+  KORVEL_TRY_VOID(verify(from));
   KORVEL_TRY(digest, read_files(from, &to));
   to.remember_digest(digest);
   return {};
