@@ -81,19 +81,6 @@ class Killer : public disk_calls::Observer {
   int64_t steps_left_;
 };
 
-PartitionRange partition_of(size_t lane) {
-  return {std::to_string(lane), fmt::format("{}/", lane), fmt::format("{}0", lane)};
-}
-
-ColumnFamilyConfig partitioned_config(SyncMode sync_mode) {
-  ColumnFamilyConfig config = test_lanes::small_config(sync_mode);
-  for (size_t lane = 0; lane < LANES; ++lane) {
-    config.partition_rules.push_back({partition_of(lane).start, partition_of(lane).name});
-  }
-  config.tier_rules = {{"", "cold", {}}};
-  return config;
-}
-
 // The process that is killed. It never returns to the test that forked it.
 class Writer {
  public:
@@ -134,9 +121,9 @@ class Writer {
     db_ = *opened;
     if (db_->cf_handle("full") == nullptr) {
       // Without syncs everything survives a killed process too.
-      const auto created =
-          db_->create_column_families({{"full", partitioned_config(SyncMode::Full)},
-                                       {"none", partitioned_config(SyncMode::None)}});
+      const auto created = db_->create_column_families(
+          {{"full", test_lanes::partitioned_config(SyncMode::Full, LANES)},
+           {"none", test_lanes::partitioned_config(SyncMode::None, LANES)}});
       if (!created) give_up("create", created.error());
     }
   }
@@ -188,7 +175,8 @@ class Writer {
 
   void publish(size_t lane) {
     for (const ColumnFamilyRef& family : families(lane)) {
-      const auto published = db_->publish_partition(family, partition_of(lane), "shared");
+      const auto published =
+          db_->publish_partition(family, test_lanes::partition_of(lane), "shared");
       if (!published && !published.error().is_not_found()) give_up("publish", published.error());
     }
   }

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -193,6 +194,8 @@ class PowerCutTest : public testing::Test {
 
   std::shared_ptr<Db> open(const std::string& directory) {
     Options options = test_layouts::options(directory, layout_, SyncMode::Full);
+    options.tiers = {{.name = "cold", .prefix = directory + "/cold", .backend = LocalTier()}};
+    options.tier_move_interval = std::chrono::milliseconds(2);
     if (migrates_) options.unified_memtable = options.migrate_to_unified = true;
     auto db = Db::open(std::move(options));
     EXPECT_TRUE(db) << db.error().to_string();
@@ -262,7 +265,7 @@ class PowerCutTest : public testing::Test {
       // Somebody has seen them now.
       for (size_t lane = 0; lane < LANES; ++lane) acknowledged[lane] = start[lane];
       if (db->cf_handle("full") == nullptr) {
-        const ColumnFamilyConfig config = test_lanes::small_config(SyncMode::Full);
+        const ColumnFamilyConfig config = test_lanes::partitioned_config(SyncMode::Full, LANES);
         const auto created = db->create_column_families({{"full", config}, {"second", config}});
         ASSERT_TRUE(created) << created.error().to_string();
       }

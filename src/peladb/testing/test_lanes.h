@@ -18,6 +18,7 @@
 #include "base/result.h"
 #include "peladb/db.h"
 #include "peladb/ingestion.h"
+#include "peladb/part.h"
 
 namespace peladb::test_lanes {
 
@@ -56,6 +57,20 @@ inline ColumnFamilyConfig small_config(SyncMode sync_mode) {
   config.l1_base_bytes = 100'000;
   config.target_file_size = 20'000;
   config.sync_mode = sync_mode;
+  return config;
+}
+
+inline PartitionRange partition_of(size_t lane) {
+  return {std::to_string(lane), fmt::format("{}/", lane), fmt::format("{}0", lane)};
+}
+
+// The same with a partition for each lane, which moves to the tier "cold" as soon as it can.
+inline ColumnFamilyConfig partitioned_config(SyncMode sync_mode, size_t lanes) {
+  ColumnFamilyConfig config = small_config(sync_mode);
+  for (size_t lane = 0; lane < lanes; ++lane) {
+    config.partition_rules.push_back({partition_of(lane).start, partition_of(lane).name});
+  }
+  config.tier_rules = {{"", "cold", {}}};
   return config;
 }
 
