@@ -4,6 +4,8 @@
 #include <optional>
 #include <utility>
 
+#include "base/fork_join.h"
+#include "base/log.h"
 #include "base/result.h"
 #include "storage/bundle/bundle_format.h"
 #include "storage/bundle/bundle_mapping.h"
@@ -13,7 +15,6 @@
 #include "storage/database/segment_markers.h"
 #include "storage/format/document_value.h"
 #include "storage/format/lane_root.h"
-#include "storage/format/try_in_parallel.h"
 #include "storage/gc/segment_purge.h"
 #include "storage/install/segment_install.h"
 #include "storage/read/segment_base.h"
@@ -115,6 +116,12 @@ Result<validate::SegmentValidation> check_copy(StorageDb& db, const SegmentRecor
   return validation;
 }
 
+// Once a bundle is proved, Corrupt comes only from what this node could not read: scans that broke
+// off and damaged manifests.
+bool is_node_failure(const StorageError& error) {
+  return error.is<StorageError::Pela>() || error.is<StorageError::Corrupt>();
+}
+
 Result<InstallSummary> install(StorageDb& db, const SegmentRecord& record,
                                const base::ContentDigest& digest, const UnpackedSegment& segment) {
   for (bool is_last_try = false;; is_last_try = true) {
@@ -130,10 +137,19 @@ Result<InstallSummary> install(StorageDb& db, const SegmentRecord& record,
                             .value_bytes = stored.value_bytes + checked->bytes};
     }
     pin.reset();
+    // A copy that could not be read may well be good.
+    if (is_node_failure(checked.error())) return std::unexpected(checked.error());
     // Left there, its descriptor would make every later installation a replay.
     const Status purged = gc::purge_segment(db, record.segment);
-    if (!stored.replayed || is_last_try) return std::unexpected(checked.error());
-    KORVEL_TRY_VOID(purged);
+    if (stored.replayed && !is_last_try) {
+      KORVEL_TRY_VOID(purged);
+      continue;
+    }
+    if (!purged) {
+      base::log_warn("storage", "the damaged copy of segment {} could not be removed: {}",
+                     record.segment.to_path_string(), purged.error().message());
+    }
+    return std::unexpected(checked.error());
   }
 }
 
@@ -161,7 +177,11 @@ Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expect
     return corrupt_bundle(expected, "bundle's embedded record differs from the expected record");
   }
   KORVEL_TRY(segment, unpack(bundle, text_elided));
-  return install(db, expected, digest, segment);
+  auto installed = install(db, expected, digest, segment);
+  const auto* unreadable = installed ? nullptr : installed.error().as<StorageError::Corrupt>();
+  // As an engine error, or the caller would blame the sender of the bundle.
+  if (unreadable != nullptr) return std::unexpected(peladb::DbError::io(unreadable->what));
+  return installed;
 }
 
 }  // namespace korvel::storage::cas

@@ -19,6 +19,7 @@
 #include "storage/testing/memory_tier.h"
 #include "storage/testing/sample_segment.h"
 #include "storage/testing/slot_contents.h"
+#include "storage/testing/unreadable_table.h"
 
 namespace korvel::storage::cas {
 namespace {
@@ -242,6 +243,26 @@ TEST_P(BundleByLocality, RepairsADamagedCopy) {
   EXPECT_TRUE(is_busy(install(GetParam()).error()));
   reader.reset();
   EXPECT_TRUE(install(GetParam()));
+}
+
+// Where it can't be read now, it may be readable again in a moment.
+TEST_F(Bundle, KeepsACopyThatItCannotRead) {
+  const base::TempDir directory;
+  const auto store = open_storage(directory);
+  record_ = store_segment(*store, "docs", 1, sample_segment(300).index).value();
+  digest_ = encode_bundle(bucket_, *store, record_)->digest;
+  bytes_ = fetch_bundle_bytes(bucket_, digest_).value();
+  const SlotContents good = slot_contents(*store, record_.segment);
+  for (const std::string_view lane : {"d_doc", "t_pos", "t_imp"}) {
+    flip_a_byte_of_the_table(directory.path(), lane);
+    const auto refused = hydrate_bundle(*store, record_, digest_, bytes_);
+    flip_a_byte_of_the_table(directory.path(), lane);
+    ASSERT_FALSE(refused) << lane;
+    EXPECT_TRUE(refused.error().is<StorageError::Pela>()) << failure_of(refused);
+    EXPECT_TRUE(writer::read_base_descriptor(*store, record_.segment).value()) << lane;
+    EXPECT_EQ(read_bundle_mapping(*store, record_.segment).value(), digest_) << lane;
+    EXPECT_EQ(slot_contents(*store, record_.segment), good) << lane;
+  }
 }
 
 TEST_F(Bundle, InstallsFromManyThreadsAtOnce) {

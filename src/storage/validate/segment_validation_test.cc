@@ -1,7 +1,5 @@
 #include "storage/validate/segment_validation.h"
 
-#include <filesystem>
-#include <fstream>
 #include <numeric>
 
 #include <gtest/gtest.h>
@@ -20,6 +18,7 @@
 #include "storage/testing/sample_segment.h"
 #include "storage/testing/slot_contents.h"
 #include "storage/testing/store_edits.h"
+#include "storage/testing/unreadable_table.h"
 
 namespace korvel::storage::validate {
 namespace {
@@ -339,19 +338,6 @@ TEST_F(SegmentValidationTest, AcceptsShortFrames) {
   base.lanes[static_cast<size_t>(BaseLane::Positions)] = std::move(places);
   name_anew(base);
   EXPECT_EQ(check(stored(base)), "fine");
-}
-
-void flip_a_byte_of_the_table(const std::string& directory, std::string_view lane) {
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
-    const std::filesystem::path& path = entry.path();
-    if (!path.parent_path().string().ends_with(lane) || path.extension() != ".klog") continue;
-    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
-    const auto middle = static_cast<std::streamoff>(entry.file_size() / 3);
-    const int byte = file.seekg(middle).get();
-    file.seekp(middle).put(static_cast<char>(byte ^ 1));
-    return;
-  }
-  FAIL() << "no table of " << lane;
 }
 
 TEST(SegmentValidation, NeverTakesAReadErrorForAMismatch) {
