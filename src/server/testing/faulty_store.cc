@@ -67,7 +67,8 @@ bool FaultyStore::strikes(uint64_t rate, const Request& request) {
 }
 
 void FaultyStore::travel(const Request& request) {
-  if (strikes(rates_.freeze, request)) {
+  if (strikes(rates_.freeze, request) && freezes_left_ > 0) {
+    --freezes_left_;
     scheduler_.note("freezes");
     scheduler_.sleep(dice_.between(dice_.one_in(3) ? 1s : 15s, HOLD_UP_MAX));
   } else {

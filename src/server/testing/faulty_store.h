@@ -58,6 +58,8 @@ class FaultyStore final : public objstore::ForwardingStore {
 
   // The process has died at a request: that and all later ones fail, and nobody hears its answers.
   bool dead() const { return dead_; }
+  // How often the process may still freeze; without limit before the first call.
+  void limit_freezes(uint64_t count) { freezes_left_ = count; }
   // From now on requests only take time.
   void end_faults() { faults_ended_ = true; }
   // Runs before each put of a segment's bundle or texts.
@@ -92,6 +94,7 @@ class FaultyStore final : public objstore::ForwardingStore {
   Dice& dice_;
   const FaultRates rates_;
   std::function<void()> before_upload_;
+  uint64_t freezes_left_ = UINT64_MAX;
   uint64_t requests_ = 0;
   uint64_t shaken_until_ = 0;  // the number of the first request that is clear of the last fault
   bool dead_ = false;

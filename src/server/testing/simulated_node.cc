@@ -21,8 +21,10 @@ using Kind = Call::Kind;
 using Outcome = Call::Outcome;
 
 constexpr std::chrono::milliseconds SKEW_MAX{1'500};
-// Longer than a publication and a collection together are held up.
-constexpr GcOptions COLLECTION{.grace = 5 * FaultyStore::HOLD_UP_MAX, .apply = true};
+constexpr uint64_t FREEZES_OF_A_STEP = 4;
+// Longer than any publication takes, with all that the node does between its uploads.
+constexpr GcOptions COLLECTION{.grace = (FREEZES_OF_A_STEP + 1) * FaultyStore::HOLD_UP_MAX,
+                               .apply = true};
 // A retention so long that nothing expires by it.
 constexpr uint64_t TTL_MS_MIN = 1ULL << 50;
 
@@ -53,11 +55,12 @@ SimulatedNode::SimulatedNode(World& world, std::string address)
 }
 
 void SimulatedNode::step() {
-  if (!engine_) {
-    connect();
-    report("start", start());
-  } else {
+  if (!engine_) connect();
+  store_->limit_freezes(FREEZES_OF_A_STEP);
+  if (engine_) {
     act();
+  } else {
+    report("start", start());
   }
   if (store_->dead()) stop();
 }
