@@ -22,11 +22,7 @@ class ClientStreamCall final : public CallHandler {
 
  private:
   void on_read(grpc::ByteBuffer* message) override {
-    if (message != nullptr) {
-      if (const grpc::Status size = settings_.check_size(*message); !size.ok())
-        return call_.finish(size);
-      message_.Swap(message);
-    }
+    if (message != nullptr) message_.Swap(message);
     call_.run_on(settings_.pool);
   }
 
@@ -48,7 +44,8 @@ class ClientStreamCall final : public CallHandler {
 
   grpc::Status take_message() {
     Request request;
-    grpc::Status status = decode(message_, request);
+    grpc::Status status = settings_.check_size(message_);
+    if (status.ok()) status = decode(message_, request);
     message_.Clear();
     return status.ok() ? sink_->message(request) : status;
   }
