@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/log.h"
 #include "base/result.h"
 
 namespace korvel::proto {
@@ -52,7 +53,10 @@ void CallPool::call_worker() {
     worker.woken.notify_one();
   } else if (workers_.size() < threads_max_) {
     // Without a new thread the busy ones take the task when they are done.
-    static_cast<void>(start_worker());
+    const auto started = start_worker();
+    if (!started && !std::exchange(lacks_threads_, true))
+      base::log_warn("grpc", "cannot start another {} thread, so calls wait: {}", name_,
+                     started.error());
   }
 }
 
@@ -67,6 +71,7 @@ std::expected<void, std::string> CallPool::start_worker() {
   }
   worker->thread = std::move(*thread);
   worker_is_coming_ = true;
+  lacks_threads_ = false;
   return {};
 }
 

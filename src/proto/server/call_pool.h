@@ -79,6 +79,9 @@ class CallPool {
   // One thread at most is on its way to the tasks. It brings the next if it finds more than one:
   // short tasks are mostly done by then, and waking a thread for each costs more than they do.
   bool worker_is_coming_ = false;
+  // The system refused the last thread. That is logged once until it gives one again, rarely enough
+  // to be done under the lock.
+  bool lacks_threads_ = false;
   bool stopping_ = false;
   base::Thread ended_;  // the thread that ended last; it has joined those before it
   std::condition_variable all_ended_;
