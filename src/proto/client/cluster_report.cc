@@ -1,6 +1,5 @@
 #include "proto/client/cluster_report.h"
 
-#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -8,22 +7,14 @@
 #include "proto/client/admin_client.h"
 
 namespace korvel::proto {
-namespace {
-
-using namespace std::chrono_literals;
-
-constexpr std::chrono::milliseconds PEER_BOUND_MAX = 2s;
-
-}  // namespace
 
 admin::v1::ClusterStatsResponse cluster_report(admin::v1::ServerStatsResponse own,
                                                std::span<const PeerTarget> peers,
-                                               std::chrono::milliseconds interval) {
-  const auto bound = std::min(interval, PEER_BOUND_MAX);
-  const auto deadline = std::chrono::steady_clock::now() + bound;
+                                               std::chrono::milliseconds patience) {
+  const auto deadline = std::chrono::steady_clock::now() + patience;
   std::vector<std::optional<ServerStatsStream>> streams;
   for (const PeerTarget& peer : peers) {
-    auto channel = RpcChannel::open(peer_url(peer.address), bound);
+    auto channel = RpcChannel::open(peer_url(peer.address), patience);
     streams.emplace_back();
     if (channel) streams.back() = AdminServiceClient(std::move(*channel)).server_stats({});
   }

@@ -18,10 +18,9 @@ struct PeerTarget {
 };
 
 // The node's own report and a fresh one of each peer, over connections that last no longer. All
-// peers are asked at once; one that doesn't answer within `interval`, or two seconds if that is
-// less, is listed as unreachable.
+// peers are asked at once; one that doesn't answer within `patience` is listed as unreachable.
 admin::v1::ClusterStatsResponse cluster_report(admin::v1::ServerStatsResponse own,
                                                std::span<const PeerTarget> peers,
-                                               std::chrono::milliseconds interval);
+                                               std::chrono::milliseconds patience);
 
 }  // namespace korvel::proto

@@ -61,10 +61,10 @@ TEST(ClusterReportTest, AsksAllPeersAtOnceAndListsThoseThatDontAnswer) {
   const std::string bare_address = second.url().substr(std::string_view("http://").size());
   const std::vector<PeerTarget> peers = {
       {"z", first.url()}, {"dead", "127.1.1.1:1"}, {"b", bare_address}};
-  auto report = cluster_report(own, peers, 1h);
-  // A busy machine may not answer in the two seconds that a report waits at most.
+  auto report = cluster_report(own, peers, 2s);
+  // A busy machine may not answer in time.
   for (int i = 0; i < 20 && report.unreachable_size() > 1; ++i)
-    report = cluster_report(own, peers, 1h);
+    report = cluster_report(own, peers, 2s);
   EXPECT_EQ(summary(report), "own+1 z+5 dead- b+5 !dead");
   EXPECT_GT(report.wall_ms(), 1'700'000'000'000U);
 

@@ -11,7 +11,7 @@ namespace {
 constexpr size_t REQUEST_BYTES_MAX = size_t{32} << 20;
 constexpr size_t SMALL_REQUEST_BYTES_MAX = size_t{4} << 20;
 
-// How long a report on the cluster waits for silent nodes.
+// How long a report on the cluster waits for silent nodes, unless the next one is due before.
 constexpr std::chrono::milliseconds PATIENCE_MAX{2000};
 
 }  // namespace
