@@ -48,10 +48,10 @@ bool Residency::fetches_ahead(const PlacementView& placement) const {
   return options_.cache_capacity_bytes == 0 || placement.divides_segments();
 }
 
-uint64_t Residency::hydrate_at_open(const NamespaceSegments& listed,
+uint64_t Residency::hydrate_at_open(const NamespaceSegments& listed, const PlacementView& placement,
                                     std::chrono::nanoseconds deadline) {
-  const Hydrator::Scope scope{.placement = placement_view(), .deadline = deadline};
-  return fetches_ahead(scope.placement) ? hydrator_.hydrate_segments(listed, scope) : 0;
+  if (!fetches_ahead(placement)) return 0;
+  return hydrator_.hydrate_segments(listed, {.placement = placement, .deadline = deadline});
 }
 
 uint64_t Residency::hydrate_placed(const NamespaceSegments& listed) {

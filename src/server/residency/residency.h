@@ -54,7 +54,8 @@ class Residency {
   // The next four return how many segments they installed.
 
   // What is placed here, at start-up. Nothing is begun after `deadline` (monotonic).
-  uint64_t hydrate_at_open(const NamespaceSegments& listed, std::chrono::nanoseconds deadline);
+  uint64_t hydrate_at_open(const NamespaceSegments& listed, const PlacementView& placement,
+                           std::chrono::nanoseconds deadline);
   // What is placed here, of a namespace that has just been discovered.
   uint64_t hydrate_placed(const NamespaceSegments& listed);
   // Wherever they are placed; those that were queued for eviction are so no longer. If another

@@ -90,16 +90,20 @@ TEST_F(ResidencyTest, ASweepFetchesWhatIsPlacedHereAndDemandTheRest) {
 
 TEST_F(ResidencyTest, AtOpenItStopsAtTheDeadlineAndAloneWithACapacityWaitsForDemand) {
   seal_elsewhere(1);
-  EXPECT_EQ(residency_.hydrate_at_open(docs(), clock_.monotonic()), 0u);
+  const auto hydrate_at_open = [&](std::chrono::seconds budget) {
+    return residency_.hydrate_at_open(docs(), residency_.placement_view(),
+                                      clock_.monotonic() + budget);
+  };
+  EXPECT_EQ(hydrate_at_open(0s), 0u);
 
   options_.cache_capacity_bytes = 1 << 30;
   EXPECT_TRUE(residency_.hydration_ready());
-  EXPECT_EQ(residency_.hydrate_at_open(docs(), clock_.monotonic() + 1s), 0u);
+  EXPECT_EQ(hydrate_at_open(1s), 0u);
   EXPECT_EQ(hydrate_sweep(), 0u);
   EXPECT_TRUE(residency_.hydration_ready());
 
   options_.cache_capacity_bytes = 0;
-  EXPECT_EQ(residency_.hydrate_at_open(docs(), clock_.monotonic() + 1s), 1u);
+  EXPECT_EQ(hydrate_at_open(1s), 1u);
 }
 
 TEST_F(ResidencyTest, ASegmentWhoseHydrationWasCutShortIsNotResident) {

@@ -163,7 +163,9 @@ void Engine::hydrator_pass() {
 }
 
 void Engine::renew_leases() {
-  if (parts_->renewer) parts_->renewer->renew_leases();
+  if (!parts_->renewer) return;
+  parts_->renewer->renew_leases();
+  parts_->renewer->begin_tenures();
 }
 
 }  // namespace korvel::server

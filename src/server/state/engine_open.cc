@@ -21,6 +21,7 @@ using std::chrono::nanoseconds;
 
 constexpr std::chrono::seconds STARTUP_HYDRATION_BUDGET{30};
 constexpr std::chrono::seconds HYDRATOR_INTERVAL{5};
+constexpr std::chrono::milliseconds TENURES_INTERVAL{500};
 
 Result<std::shared_ptr<storage::StorageDb>> open_storage(const std::string& data_dir,
                                                          const EngineOptions& options) {
@@ -41,6 +42,7 @@ Result<std::shared_ptr<storage::StorageDb>> open_storage(const std::string& data
 void hydrate_at_open(std::span<const SharedView> views, Residency& residency, PartMounts* mounts,
                      const EngineOptions& options, const base::Clock& clock) {
   const nanoseconds deadline = clock.monotonic() + STARTUP_HYDRATION_BUDGET;
+  const PlacementView placement = residency.placement_view();
   for (const SharedView& view : views) {
     if (clock.monotonic() >= deadline) {
       fmt::print(stderr,
@@ -53,7 +55,7 @@ void hydrate_at_open(std::span<const SharedView> views, Residency& residency, Pa
                view->sealed().size(), view->buckets().size(), view->tail.size(),
                options.shared_tier);
     attach_parts(mounts, *view);
-    residency.hydrate_at_open({view->name, view->sealed()}, deadline);
+    residency.hydrate_at_open({view->name, view->sealed()}, placement, deadline);
   }
 }
 
@@ -142,8 +144,11 @@ Status Engine::start_jobs() {
   KORVEL_TRY_VOID(keep(JobHandle::start("korvel-hydrator", HYDRATOR_INTERVAL, AT_ONCE,
                                         [this](const StopFlag&) { hydrator_pass(); })));
   if (!is_writer_node(parts_->options)) return {};
-  return keep(JobHandle::start("korvel-lease-renewer", parts_->renewer->interval(), AT_ONCE,
-                               [this](const StopFlag&) { renew_leases(); }));
+  KORVEL_TRY_VOID(
+      keep(JobHandle::start("korvel-lease-renewer", parts_->renewer->interval(), AT_ONCE,
+                            [this](const StopFlag&) { parts_->renewer->renew_leases(); })));
+  return keep(JobHandle::start("korvel-tenures", TENURES_INTERVAL, AT_ONCE,
+                               [this](const StopFlag&) { parts_->renewer->begin_tenures(); }));
 }
 
 Status Engine::start_sealer(uint64_t workers, uint64_t depth) {

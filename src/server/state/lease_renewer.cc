@@ -1,6 +1,8 @@
 #include "server/state/lease_renewer.h"
 
 #include <algorithm>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "base/log.h"
@@ -8,14 +10,6 @@
 #include "server/bucket/cas_state.h"
 
 namespace korvel::server {
-namespace {
-
-void report(const std::string& name, const ServerError& error) {
-  base::log_event(base::LogLevel::Warn, "server", "lease renewal failed",
-                  {{"namespace", name}, {"error", error.message()}});
-}
-
-}  // namespace
 
 std::chrono::milliseconds LeaseRenewer::interval() const {
   return std::max(cas_.options().lease_time / 3, std::chrono::milliseconds(500));
@@ -32,23 +26,40 @@ bool LeaseRenewer::keeps(const std::string& name) const {
 }
 
 void LeaseRenewer::renew_leases() {
-  std::set<std::string> names;
+  Names names;
   {
     const std::lock_guard lock(mutex_);
     names = kept_;
   }
-  // The running tenures first: beginning one can take longer than a lease lasts.
-  std::vector<std::string> without_tenure;
-  for (const std::string& name : names) {
-    const Result<bool> renewed = renew_tenure(name);
-    if (!renewed) {
-      report(name, renewed.error());
-    } else if (!*renewed) {
-      without_tenure.push_back(name);
-    }
+  for_each(names, [&](const std::string& name) -> Status {
+    KORVEL_TRY(renewed, renew_tenure(name));
+    if (renewed) return {};
+    const std::lock_guard lock(mutex_);
+    without_tenure_.insert(name);
+    return {};
+  });
+}
+
+void LeaseRenewer::begin_tenures() {
+  Names names;
+  {
+    const std::lock_guard lock(mutex_);
+    names = std::exchange(without_tenure_, {});
   }
-  for (const std::string& name : without_tenure)
-    if (const Status begun = begin_tenure(name); !begun) report(name, begun.error());
+  for_each(names, [&](const std::string& name) { return begin_tenure(name); });
+}
+
+// Side by side: in turn, a few hundred renewals would take longer than a lease lasts.
+void LeaseRenewer::for_each(const Names& names,
+                            base::FunctionRef<Status(const std::string&)> task) const {
+  const std::vector<std::string> ordered(names.begin(), names.end());
+  std::ignore = cas_.bucket().in_parallel(ordered.size(), [&](size_t i) {
+    if (const Status done = task(ordered[i]); !done) {
+      base::log_event(base::LogLevel::Warn, "server", "lease renewal failed",
+                      {{"namespace", ordered[i]}, {"error", done.error().message()}});
+    }
+    return Status{};
+  });
 }
 
 Result<bool> LeaseRenewer::renew_tenure(const std::string& name) {

@@ -78,7 +78,7 @@ Status Namespaces::delete_namespace(std::string_view name, bool confirm) {
   KORVEL_TRY(view, reconciler_.writable_view(gate));
   if (cas_ == nullptr) return reconciler_.remove_local(gate);
 
-  KORVEL_TRY_VOID(check_no_branches(view->name));
+  KORVEL_TRY_VOID(check_no_branches(*view));
   KORVEL_TRY_VOID(cas_->publish_tombstone(view->name, view->epoch));
   const Status removed = reconciler_.remove_local(gate);
   // In any case: it ends the tenure, so a view that is left is reconciled before its next use.
@@ -86,17 +86,21 @@ Status Namespaces::delete_namespace(std::string_view name, bool confirm) {
   return removed ? finished : removed;
 }
 
-Status Namespaces::check_no_branches(const std::string& name) const {
-  KORVEL_TRY(listed, cas_->list_namespaces());
+Status Namespaces::check_no_branches(const NamespaceView& view) const {
+  KORVEL_TRY(names, cas_->list_namespaces());
+  std::vector<std::optional<std::string>> sources(names.size());
+  KORVEL_TRY_VOID(cas_->bucket().in_parallel(names.size(), [&](size_t i) -> Status {
+    // With many namespaces this takes longer than a lease lasts, and nobody else renews it.
+    KORVEL_TRY_VOID(cas_->confirm_writer(view.name, view.epoch));
+    KORVEL_TRY_ASSIGN(sources[i], cas_->read_ancestry(names[i]));
+    return {};
+  }));
   std::vector<std::string> branches;
-  for (const std::string& other : listed) {
-    if (other == name) continue;
-    KORVEL_TRY(source, cas_->read_ancestry(other));
-    if (source == name) branches.push_back(other);
-  }
+  for (size_t i = 0; i < names.size(); ++i)
+    if (sources[i] == view.name) branches.push_back(std::move(names[i]));
   if (branches.empty()) return {};
-  return invalid_request(fmt::format("namespace {} has live branches: {} — delete them first", name,
-                                     fmt::join(branches, ", ")));
+  return invalid_request(fmt::format("namespace {} has live branches: {} — delete them first",
+                                     view.name, fmt::join(branches, ", ")));
 }
 
 Status Namespaces::branch_namespace(const std::string& source, const std::string& target) {

@@ -36,7 +36,7 @@ class Namespaces {
 
  private:
   Result<CommitMode> resolve_commit_mode(std::optional<CommitMode> asked) const;
-  Status check_no_branches(const std::string& name) const;
+  Status check_no_branches(const NamespaceView& view) const;
   // Seals until what the tail holds now is in segments. The caller holds no gate.
   Status seal_present_tail(const std::string& name);
   Result<SharedView> writable_view(const std::string& name);

@@ -95,11 +95,14 @@ Status Reconciler::reconcile_at_open() {
   std::set<std::string> names(listed.begin(), listed.end());
   KORVEL_TRY(local, views_.list());
   for (const SharedView& view : local) names.insert(view->name);
-  for (const std::string& name : names) {
-    KORVEL_TRY(gate, views_.write_gate(name));
+  // Side by side, for each takes about ten requests, one after the other.
+  const std::vector<std::string> ordered(names.begin(), names.end());
+  KORVEL_TRY_VOID(cas_->bucket().in_parallel(ordered.size(), [&](size_t i) -> Status {
+    KORVEL_TRY(gate, views_.write_gate(ordered[i]));
     KORVEL_TRY(view, rebuild(gate, std::nullopt));
     if (view) KORVEL_TRY_VOID(views_.install_view(gate, std::move(*view)));
-  }
+    return {};
+  }));
   return publisher_.checkpoint_views();
 }
 

@@ -1,4 +1,9 @@
 // Two nodes on one bucket, step by step: who takes over from whom, and what must be there then.
+#include <atomic>
+#include <functional>
+#include <latch>
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "server/common/server_metrics.h"
@@ -20,6 +25,15 @@ constexpr const char* PUT_ROOT = "put c/i/ns/ns/manifest";
 template <typename Kind, typename T>
 bool fails_as(const Result<T>& result) {
   return !result && result.error().template is<Kind>();
+}
+
+// False if it takes so long that it never will.
+bool is_reached(const std::latch& latch) {
+  for (int i = 0; i < 3000; ++i) {
+    if (latch.try_wait()) return true;
+    std::this_thread::sleep_for(10ms);
+  }
+  return false;
 }
 
 class NodesTest : public BucketTest {
@@ -245,6 +259,66 @@ TEST_F(NodesTest, TheRenewerKeepsWhatWasWrittenOrRecovered) {
   must(a_->delete_namespace("ns", true));
   a_->renew_leases();
   b_.create("ns");
+}
+
+TEST_F(NodesTest, LeasesAreRenewedAndViewsRebuiltSideBySide) {
+  a_.options().bucket->parallel_requests = 2;
+  a_.restart();
+  for (const char* name : {"one", "two"}) {
+    a_.create(name, CommitMode::S3);
+    a_.write(name, {"a1"});
+  }
+  // Each of the two requests waits for the other.
+  const auto meet = [&](const std::function<void()>& work) {
+    std::latch under_way(2);
+    std::atomic<int> met = 0;
+    for (const char* request : {"get c/i/ns/one/lease", "get c/i/ns/two/lease"}) {
+      store_->before_next(request, [&] {
+        under_way.count_down();
+        met += is_reached(under_way);
+      });
+    }
+    work();
+    return met == 2;
+  };
+  clock_.advance(7s);
+  EXPECT_TRUE(meet([&] { a_->renew_leases(); })) << "of running tenures";
+  let_leases_lapse();
+  EXPECT_TRUE(meet([&] { a_->renew_leases(); })) << "of lapsed ones";
+  EXPECT_EQ(must(a_->namespace_names()).size(), 2);
+  EXPECT_TRUE(meet([&] { a_.restart(); }));
+  EXPECT_EQ(a_.exported_ids("two"), DocIds{"a1"});
+}
+
+TEST_F(NodesTest, ATenureThatIsLongInBeginningHoldsUpNoRenewal) {
+  // The jobs look twice a second.
+  a_.options().bucket->lease_time = 1500ms;
+  a_.options().bucket->renew_margin = 300ms;
+  a_.restart();
+  for (const char* name : {"one", "two"}) {
+    a_.create(name, CommitMode::S3);
+    a_.write(name, {"a1"});
+  }
+  let_leases_lapse();
+  a_.write("one", {"a2"});
+  std::latch renewed(1);
+  std::latch begun(1);
+  store_->before_next("put c/i/ns/two/manifest", [&] {
+    store_->before_next("put c/i/ns/one/lease", [&] { renewed.count_down(); });
+    clock_.advance(1s);
+    EXPECT_TRUE(is_reached(renewed));
+    begun.count_down();
+  });
+  must(a_->start_jobs());
+  EXPECT_TRUE(is_reached(begun));
+  a_.stop();
+}
+
+TEST_F(NodesTest, ADeletionKeepsItsLeaseWhileItLooksForBranches) {
+  for (const char* name : {"ns", "one", "two"}) a_.create(name);
+  for (const char* request : {"get c/i/ns/one/manifest", "get c/i/ns/two/manifest"})
+    store_->before_next(request, [&] { clock_.advance(7s); });
+  must(a_->delete_namespace("ns", true));
 }
 
 TEST_F(NodesTest, ANamespaceCreatedAgainHasNothingOfTheDeletedOne) {
