@@ -79,9 +79,7 @@ class StagedBatch {
 
  private:
   Result<base::ContentDigest> root_of(std::string_view name) {
-    KORVEL_TRY(state, dedup::locked_state(db_, name, *entries_.at(name)));
-    const DedupChange& change = change_of(batch_.dedup, name);
-    return change.empty() ? state->root() : state->root_after(change);
+    return dedup::locked_root(db_, name, *entries_.at(name), change_of(batch_.dedup, name));
   }
 
   Status stage_manifest(peladb::Txn& txn) {
@@ -143,10 +141,13 @@ class StagedBatch {
   // Brings the states in memory up to what was committed.
   void remember() {
     for (const auto& [name, root] : roots_) {
-      entries_.at(name)->state->apply(change_of(batch_.dedup, name), root);
+      DedupStates::Entry& entry = *entries_.at(name);
+      if (entry.state) entry.state->apply(change_of(batch_.dedup, name));
+      entry.root = root;
     }
     for (const std::string& name : batch_.dropped_namespaces) {
       entries_.at(name)->state.emplace(name, std::vector<DedupRecord>(), std::nullopt);
+      entries_.at(name)->root.reset();
     }
   }
 

@@ -151,6 +151,17 @@ TEST_F(MetadataBatchTest, DedupRecordsAreCheckedWhenRead) {
             "malformed value in m_meta: dedup mutation id is not UTF-8");
 }
 
+// Else the first one after a restart would read and hash the records of all namespaces, and one
+// damaged record would stop every checkpoint.
+TEST_F(MetadataBatchTest, CheckpointsTakeTheStoredRoots) {
+  ASSERT_TRUE(dedup::record_mutation(*db_, "a", record("m", 1)));
+  open();
+  ASSERT_TRUE(db_->write(db_->cf().m_meta, keys::dedup_record_prefix("a") + "m", "damaged"));
+  EXPECT_EQ(dedup::state_root(*db_, "a"), expected_root("a", {{"m", record("m", 1)}}, {}));
+  EXPECT_TRUE(commit(manifest(1, 1), {{"a", DedupChange()}}));
+  EXPECT_FALSE(dedup::record_mutation(*db_, "a", record("n", 2)));
+}
+
 TEST_F(MetadataBatchTest, ConcurrentWritesKeepTheRootTrue) {
   constexpr int WRITES = 12;
   std::vector<std::thread> writers;

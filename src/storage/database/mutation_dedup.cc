@@ -96,6 +96,23 @@ Result<DedupState*> locked_state(const StorageDb& db, std::string_view namespace
   return &*entry.state;
 }
 
+Result<base::ContentDigest> locked_root(const StorageDb& db, std::string_view namespace_name,
+                                        DedupStates::Entry& entry, const DedupChange& change) {
+  if (!change.empty()) {
+    KORVEL_TRY(state, locked_state(db, namespace_name, entry));
+    return state->root_after(change);
+  }
+  if (!entry.root) {
+    KORVEL_TRY(stored, db.read(db.cf().m_meta, keys::dedup_root_key(namespace_name)));
+    if (stored) entry.root = base::ContentDigest::from_bytes(*stored);
+  }
+  if (!entry.root) {
+    KORVEL_TRY(state, locked_state(db, namespace_name, entry));
+    entry.root = state->root_after({});
+  }
+  return *entry.root;
+}
+
 void stage(peladb::Txn& txn, const StorageDb& db, std::string_view namespace_name,
            const DedupChange& change, const base::ContentDigest& root) {
   const peladb::ColumnFamilyRef& family = db.cf().m_meta;
@@ -119,8 +136,7 @@ Result<base::ContentDigest> state_root(StorageDb& db, std::string_view namespace
                                        const DedupChange& change) {
   DedupStates::Entry& entry = db.dedup_states().entry(namespace_name);
   const std::lock_guard lock(entry.mutex);
-  KORVEL_TRY(state, locked_state(db, namespace_name, entry));
-  return change.empty() ? state->root() : state->root_after(change);
+  return locked_root(db, namespace_name, entry, change);
 }
 
 Status apply(StorageDb& db, std::string_view namespace_name, const DedupChange& change) {
@@ -134,7 +150,8 @@ Status apply(StorageDb& db, std::string_view namespace_name, const DedupChange& 
   peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::ReadCommitted);
   stage(txn, db, namespace_name, change, root);
   KORVEL_TRY_VOID(txn.commit());
-  state->apply(change, root);
+  state->apply(change);
+  entry.root = root;
   return {};
 }
 

@@ -34,6 +34,9 @@ Status record_mutation(StorageDb& db, std::string_view namespace_name, const Ded
 // here to the commit.
 Result<DedupState*> locked_state(const StorageDb& db, std::string_view namespace_name,
                                  DedupStates::Entry& entry);
+// As state_root(). Without a change it takes the stored root, which was committed with the records.
+Result<base::ContentDigest> locked_root(const StorageDb& db, std::string_view namespace_name,
+                                        DedupStates::Entry& entry, const DedupChange& change);
 void stage(peladb::Txn& txn, const StorageDb& db, std::string_view namespace_name,
            const DedupChange& change, const base::ContentDigest& root);
 

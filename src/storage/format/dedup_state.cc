@@ -43,15 +43,6 @@ DedupState::DedupState(std::string namespace_name, const std::vector<DedupRecord
   }
 }
 
-base::ContentDigest DedupState::root() {
-  if (!root_) root_ = root_with({}, watermark_);
-  return *root_;
-}
-
-base::ContentDigest DedupState::root_after(const DedupChange& change) const {
-  return root_with(edits_of(change), change.watermark ? change.watermark : watermark_);
-}
-
 DedupState::Edits DedupState::edits_of(const DedupChange& change) {
   Edits edits;
   for (const DedupRecord& record : change.puts) {
@@ -63,8 +54,9 @@ DedupState::Edits DedupState::edits_of(const DedupChange& change) {
   return edits;
 }
 
-base::ContentDigest DedupState::root_with(const Edits& edits,
-                                          const std::optional<std::string>& watermark) const {
+base::ContentDigest DedupState::root_after(const DedupChange& change) const {
+  const Edits edits = edits_of(change);
+  const std::optional<std::string>& watermark = change.watermark ? change.watermark : watermark_;
   uint64_t count = starts_.size();
   for (const auto& [id, record] : edits) {
     const size_t at = lower_bound(id);
@@ -93,7 +85,7 @@ base::ContentDigest DedupState::root_with(const Edits& edits,
   return hash.finish();
 }
 
-void DedupState::apply(const DedupChange& change, const base::ContentDigest& root) {
+void DedupState::apply(const DedupChange& change) {
   const Edits edits = edits_of(change);
   if (edits.size() == 1) {
     replace(edits.begin()->first, edits.begin()->second);
@@ -101,7 +93,6 @@ void DedupState::apply(const DedupChange& change, const base::ContentDigest& roo
     merge(edits);
   }
   if (change.watermark) watermark_ = change.watermark;
-  root_ = root;
 }
 
 // In place: a write changes one record, and copying all the others would cost more.

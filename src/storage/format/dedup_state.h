@@ -47,11 +47,9 @@ class DedupState {
   DedupState(std::string namespace_name, const std::vector<DedupRecord>& records,
              std::optional<std::string> watermark);
 
-  base::ContentDigest root();
-  // The root that apply(change) leads to.
+  // The root that apply(change) leads to; hashes all records.
   base::ContentDigest root_after(const DedupChange& change) const;
-  // `root` is that of root_after(change).
-  void apply(const DedupChange& change, const base::ContentDigest& root);
+  void apply(const DedupChange& change);
 
   std::vector<std::string> mutation_ids() const;
 
@@ -59,9 +57,6 @@ class DedupState {
   // Ids with their new records; an empty one stands for removal.
   using Edits = std::map<std::string, std::string, std::less<>>;
   static Edits edits_of(const DedupChange& change);
-
-  base::ContentDigest root_with(const Edits& edits,
-                                const std::optional<std::string>& watermark) const;
 
   void replace(std::string_view id, std::string_view record);
   void merge(const Edits& edits);
@@ -78,7 +73,6 @@ class DedupState {
   std::string records_;         // in the order of their ids
   std::vector<size_t> starts_;  // where each begins
   std::optional<std::string> watermark_;
-  std::optional<base::ContentDigest> root_;
 };
 
 // The dedup states in memory, one a namespace, each with the lock that is held from computing a
@@ -87,7 +81,9 @@ class DedupStates {
  public:
   struct Entry {
     std::mutex mutex;
-    std::optional<DedupState> state;  // none: not read from the store yet
+    // What is committed; none: not read from the store yet. Most namespaces need their root only.
+    std::optional<base::ContentDigest> root;
+    std::optional<DedupState> state;
   };
 
   // Entries stay as long as the database.
