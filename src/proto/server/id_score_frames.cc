@@ -6,11 +6,6 @@
 
 namespace korvel::proto {
 
-v1::IdOrder id_order_of(const v1::QueryRequest& query) {
-  return query.k() == 0 || query.id_order() == v1::ID_ORDER_DOCNO_ASC ? v1::ID_ORDER_DOCNO_ASC
-                                                                      : v1::ID_ORDER_SCORE_DESC;
-}
-
 bool IdScoreFrames::send_header(v1::IdOrder order) {
   frame_.mutable_header()->set_order(order);
   return responses_.send(frame_);

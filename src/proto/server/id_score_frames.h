@@ -20,9 +20,6 @@ struct IdScore {
 
 inline constexpr size_t ID_BLOCK_PAIRS_MAX = 8192;
 
-// The order that the header of the answer to `query` names, and that its pairs have to come in.
-v1::IdOrder id_order_of(const v1::QueryRequest& query);
-
 // Each call answers false once the client has gone; nothing more needs to be sent then. A query
 // that fails behind its header ends with its status in place of the terminal.
 class IdScoreFrames {

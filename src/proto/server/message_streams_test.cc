@@ -66,22 +66,6 @@ TEST(IdScoreFramesTest, StopsWhenTheClientHasGone) {
   EXPECT_FALSE(frames.send_pairs(pairs(0, 20'000)));
 }
 
-TEST(IdScoreFramesTest, NamesTheOrder) {
-  struct Case {
-    uint32_t k;
-    int asked;
-    v1::IdOrder order;
-  };
-  for (const Case& c : {Case{0, 0, v1::ID_ORDER_DOCNO_ASC}, Case{0, 1, v1::ID_ORDER_DOCNO_ASC},
-                        Case{5, 0, v1::ID_ORDER_SCORE_DESC}, Case{5, 1, v1::ID_ORDER_SCORE_DESC},
-                        Case{5, 2, v1::ID_ORDER_DOCNO_ASC}, Case{5, 9, v1::ID_ORDER_SCORE_DESC}}) {
-    v1::QueryRequest query;
-    query.set_k(c.k);
-    query.set_id_order(static_cast<v1::IdOrder>(c.asked));
-    EXPECT_EQ(id_order_of(query), c.order) << c.k << " " << c.asked;
-  }
-}
-
 TEST(BundleChunksTest, CutsPiecesOfAnySize) {
   std::string bundle(5 * BUNDLE_CHUNK_BYTES / 2, '\0');
   for (size_t i = 0; i < bundle.size(); ++i) bundle[i] = static_cast<char>(i * i >> 11);

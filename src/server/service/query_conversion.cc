@@ -117,6 +117,10 @@ void fill_hit(MaterializedHit hit, v1::Hit& wire) {
   for (const auto& [name, value] : hit.fields) (*wire.mutable_fields())[name] = value;
 }
 
+v1::IdOrder to_wire_order(IdOrder order) {
+  return order == IdOrder::ScoreDescending ? v1::ID_ORDER_SCORE_DESC : v1::ID_ORDER_DOCNO_ASC;
+}
+
 v1::Receipt to_wire_receipt(const Receipt& receipt) {
   v1::Receipt wire;
   wire.set_segments_total(receipt.segments_total);

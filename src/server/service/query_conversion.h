@@ -17,6 +17,8 @@ QueryParams to_query_params(const v1::MultiQueryRequest& request, const v1::Quer
 
 void fill_version(const index::DocVersionId& version, v1::DocVersionId& wire);
 void fill_hit(MaterializedHit hit, v1::Hit& wire);
+// Of the pairs in a stream, so never unspecified.
+v1::IdOrder to_wire_order(IdOrder order);
 v1::Receipt to_wire_receipt(const Receipt& receipt);
 v1::QueryResponse to_query_response(QueryOutcome outcome);
 

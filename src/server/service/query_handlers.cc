@@ -169,14 +169,14 @@ CallResult<void> QueryHandlers::stream_hits(const v1::QueryRequest& request, Fra
 
 // It takes no permit, for it waits on its client as long as that likes.
 CallResult<void> QueryHandlers::stream_ids(const v1::QueryRequest& request, Frames& frames) {
+  const QueryParams params = service::to_query_params(request);
   proto::IdScoreFrames ids(frames);
-  if (!ids.send_header(proto::id_order_of(request))) return {};
+  if (!ids.send_header(service::to_wire_order(run::stream_order(params)))) return {};
   const auto send = [&](std::vector<IdScore> pairs) {
     return ids.send_pairs(to_wire_pairs(std::move(pairs)));
   };
-  KORVEL_TRY(outcome, run_task(ENGINE_TASK, [&] {
-               return service::stream_query(engine_, service::to_query_params(request), send);
-             }));
+  KORVEL_TRY(outcome,
+             run_task(ENGINE_TASK, [&] { return service::stream_query(engine_, params, send); }));
   ids.send_terminal(service::to_wire_receipt(outcome.receipt));
   return {};
 }
