@@ -28,6 +28,16 @@ Result<OpenUnits> with_tail(Result<OpenUnits> open, const NamespaceView& view) {
   return open;
 }
 
+std::unordered_set<std::string> listed_among(const std::unordered_set<std::string>& segments,
+                                             const NamespaceView& view) {
+  std::unordered_set<std::string> listed;
+  for (const SealedSegment& segment : view.sealed()) {
+    std::string text = debug_text(segment.record.segment);
+    if (segments.contains(text)) listed.insert(std::move(text));
+  }
+  return listed;
+}
+
 }  // namespace
 
 Result<OpenUnits> Units::open_units(const NamespaceView& view) {
@@ -75,7 +85,7 @@ Result<OpenUnits> Units::open_chosen_segments(
   for (const SealedSegment& segment : view.sealed()) {
     if (!is_chosen(segment)) continue;
     const storage::SegmentRef& ref = segment.record.segment;
-    if (std::ranges::find(evicted_soon, ref) != evicted_soon.end()) {
+    if (std::ranges::binary_search(evicted_soon, ref)) {
       open.dropped.push_back({debug_text(ref), "queued for placement eviction (QX-124)"});
     } else if (auto reader = open_segment(segment)) {
       open.units.emplace_back(std::move(*reader), segment.record);
@@ -99,7 +109,10 @@ storage::Result<std::unique_ptr<storage::SegmentReader>> Units::open_segment(
 Status Units::report_absent(const NamespaceView& view, const DroppedUnit& unit) {
   {
     KORVEL_TRY(guard, absent_lock_.lock());
-    if (!absent_.insert(unit.segment).second) return {};
+    std::unordered_set<std::string>& reported = absent_[view.name];
+    if (!reported.insert(unit.segment).second) return {};
+    // Seals and merges bring new segments for ever, so those that are no longer listed must go.
+    if (reported.size() > 2 * view.sealed().size()) reported = listed_among(reported, view);
   }
   base::log_event(base::LogLevel::Warn, "server",
                   "sealed segment is referenced but unreadable here; it is counted dropped in "

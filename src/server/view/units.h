@@ -9,6 +9,8 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "base/named_mutex.h"
@@ -81,7 +83,8 @@ class Units {
   Residency* const residency_;
 
   base::NamedMutex absent_lock_{"absent set"};
-  std::unordered_set<std::string> absent_;  // the segments that have been reported, each once
+  // The segments that have been reported, each once, by namespace.
+  std::unordered_map<std::string, std::unordered_set<std::string>> absent_;
 };
 
 // NamespaceUnserveable if any unit was dropped.
