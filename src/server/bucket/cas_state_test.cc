@@ -8,6 +8,7 @@
 
 #include "base/hash.h"
 #include "base/result.h"
+#include "server/bucket/bucket_gc.h"
 #include "server/testing/bucket_fixture.h"
 
 namespace korvel::server {
@@ -332,6 +333,16 @@ TEST_F(CasStateTest, ARootResolvesToWhatWasPublished) {
   EXPECT_EQ(root.commit_mode, S3);
   EXPECT_EQ(root.stats, published_.stats);
   EXPECT_EQ(root.schema, "descriptor");
+}
+
+TEST_F(CasStateTest, ATreeThatIsReplacedAndCollectedDuringAReadIsReadAnew) {
+  must(seal(1));
+  const auto replace_and_collect = [&] {
+    must(seal(2));
+    for (int run = 0; run < 2; ++run) must(bucket_gc::collect(bucket_, clock_, 0ms));
+  };
+  store_->before_next("get c/i/ns/docs/tree/", replace_and_collect);
+  EXPECT_EQ(look().root->next_position, 2u);
 }
 
 TEST_F(CasStateTest, SchemaAndStatisticsArePutAgainOnlyIfLost) {

@@ -20,6 +20,7 @@ using manifest::RootPointer;
 // Of the roots that were written before they recorded one.
 constexpr uint32_t UNRECORDED_ANALYZER_VERSION = 4;
 constexpr base::ContentDigest NO_OBJECT{};
+constexpr int TREE_READS_MAX = 5;
 
 template <typename Kind>
 manifest::Result<Kind> read_node(const manifest::ManifestTree& tree,
@@ -73,18 +74,17 @@ Status add_stats(const Bucket& bucket, const std::string& name, const base::Cont
 }  // namespace
 
 Result<std::optional<ResolvedRoot>> resolve_root(const Bucket& bucket, const std::string& name) {
-  KORVEL_TRY(stored, load_root(bucket, name));
-  if (!stored) return std::nullopt;
-  const RootPointer& root = stored->root;
+  KORVEL_TRY(tree, load_tree(bucket, name));
+  if (!tree) return std::nullopt;
+  const RootPointer& root = tree->stored.root;
   ResolvedRoot resolved;
-  resolved.version.token = stored->version;
+  resolved.version.token = tree->stored.version;
   resolved.incarnation = root.incarnation;
   resolved.ttl_ms = root.retention_ttl_ms;
   resolved.analyzer_version =
       root.analyzer_version == 0 ? UNRECORDED_ANALYZER_VERSION : root.analyzer_version;
   resolved.commit_mode = commit_mode_of_tag(root.commit_mode).value_or(CommitMode::Memory);
-  KORVEL_TRY(leaves, read_tree(bucket, name, root));
-  KORVEL_TRY_VOID(add_segments(std::move(leaves), resolved));
+  KORVEL_TRY_VOID(add_segments(std::move(tree->leaves), resolved));
   KORVEL_TRY_VOID(add_schema(bucket, name, root.schema, resolved));
   KORVEL_TRY_VOID(add_stats(bucket, name, root.stats, resolved));
   return resolved;
@@ -116,11 +116,24 @@ manifest::Result<std::vector<BucketLeaf>> read_leaves(const Bucket& bucket,
   return leaves;
 }
 
-Result<std::vector<BucketLeaf>> read_tree(const Bucket& bucket, const std::string& name,
-                                          const RootPointer& root) {
+Result<std::optional<PublishedTree>> load_tree(const Bucket& bucket, const std::string& name) {
   KORVEL_TRY(tree, bucket.tree(name));
-  KORVEL_TRY(index, from_tree(read_index(tree, root.segments_root)));
-  return from_tree(read_leaves(bucket, tree, index));
+  const auto leaves_of = [&](const RootPointer& root) -> manifest::Result<std::vector<BucketLeaf>> {
+    KORVEL_TRY(index, read_index(tree, root.segments_root));
+    return read_leaves(bucket, tree, index);
+  };
+  // Once another root has replaced it, the collector may remove a tree that is still being read.
+  std::string tried;
+  for (int reads = 1;; ++reads) {
+    KORVEL_TRY(stored, from_tree(tree.load_root()));
+    if (!stored) return std::nullopt;
+    auto leaves = leaves_of(stored->root);
+    if (leaves) return PublishedTree{*std::move(stored), *std::move(leaves)};
+    const bool may_be_replaced = leaves.error().is<manifest::TreeError::Missing>() &&
+                                 stored->version != tried && reads < TREE_READS_MAX;
+    if (!may_be_replaced) return tree_error(leaves.error());
+    tried = std::move(stored->version);
+  }
 }
 
 uint64_t highest_epoch_in(const RootPointer& root, const std::vector<BucketLeaf>& leaves) {

@@ -67,9 +67,14 @@ manifest::Result<manifest::ManifestNode::Index> read_index(const manifest::Manif
 manifest::Result<std::vector<BucketLeaf>> read_leaves(const Bucket& bucket,
                                                       const manifest::ManifestTree& tree,
                                                       const manifest::ManifestNode::Index& index);
-// Both in turn.
-Result<std::vector<BucketLeaf>> read_tree(const Bucket& bucket, const std::string& name,
-                                          const manifest::RootPointer& root);
+
+struct PublishedTree {
+  manifest::ManifestTree::VersionedRoot stored;
+  std::vector<BucketLeaf> leaves;
+};
+
+// The root pointer with the tree below it. None when the namespace has no root.
+Result<std::optional<PublishedTree>> load_tree(const Bucket& bucket, const std::string& name);
 
 // The highest of the epochs under which the root and its segments were published.
 uint64_t highest_epoch_in(const manifest::RootPointer& root, const std::vector<BucketLeaf>& leaves);

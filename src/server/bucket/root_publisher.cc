@@ -165,27 +165,27 @@ Result<RootVersion> RootPublisher::publish_root(const std::string& name,
 
 Status RootPublisher::branch(const std::string& source, const std::string& target,
                              uint64_t target_epoch) {
-  KORVEL_TRY(origin, load_root(bucket_, source));
-  if (!origin) {
+  KORVEL_TRY(tree, load_tree(bucket_, source));
+  if (!tree) {
     return invalid_request(
         fmt::format("branch source {} has no published root (write + seal first)", source));
   }
-  KORVEL_TRY(leaves, read_tree(bucket_, source, origin->root));
+  const RootPointer& origin = tree->stored.root;
   // The branch's own documents must come after those that it inherits.
-  if (highest_epoch_in(origin->root, leaves) >= target_epoch) return root_raced(source);
+  if (highest_epoch_in(origin, tree->leaves) >= target_epoch) return root_raced(source);
 
   RootObjects objects(bucket_, target);
-  RootPointer root = origin->root;
+  RootPointer root = origin;
   root.incarnation = target_epoch;
-  root.segments_root = objects.add_tree(leaf_entries(std::move(leaves)), {});
+  root.segments_root = objects.add_tree(leaf_entries(std::move(tree->leaves)), {});
   KORVEL_TRY_ASSIGN(root.ancestry,
-                    objects.add(fmt::format("{}\n{}", source, origin->root.digest().to_hex()),
+                    objects.add(fmt::format("{}\n{}", source, origin.digest().to_hex()),
                                 object_keys::tree_node_key, "writing ancestry"));
 
   KORVEL_TRY_VOID(prepare_first_root(target, target_epoch));
   KORVEL_TRY_VOID(objects.put());
   // Until the target's root names the segments, only the source's keeps them from the collector.
-  KORVEL_TRY_VOID(tenures_.confirm_writer(source, origin->root.incarnation));
+  KORVEL_TRY_VOID(tenures_.confirm_writer(source, origin.incarnation));
   const Result<std::string> version = swap_root(target, root, std::nullopt);
   if (version) return {};
   if (!version.error().is<ServerError::RootRaced>()) return std::unexpected(version.error());

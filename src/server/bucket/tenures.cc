@@ -108,11 +108,8 @@ Result<uint64_t> Tenures::highest_epoch_used(const std::string& name) const {
   uint64_t highest = 0;
   KORVEL_TRY(wal, list_wal(bucket_, name, "listing WAL"));
   for (const WalKey& object : wal) highest = std::max(highest, object.epoch);
-  KORVEL_TRY(stored, load_root(bucket_, name));
-  if (stored) {
-    KORVEL_TRY(leaves, read_tree(bucket_, name, stored->root));
-    highest = std::max(highest, highest_epoch_in(stored->root, leaves));
-  }
+  KORVEL_TRY(tree, load_tree(bucket_, name));
+  if (tree) highest = std::max(highest, highest_epoch_in(tree->stored.root, tree->leaves));
   KORVEL_TRY(tombstone, read_tombstone(bucket_, name));
   return tombstone ? std::max(highest, tombstone->incarnation) : highest;
 }
