@@ -12,6 +12,7 @@
 #include "server/fanout/stats_pinning.h"
 #include "server/fanout/winner_documents.h"
 #include "server/query/rank_fusion.h"
+#include "server/residency/residency.h"
 #include "server/state/engine.h"
 #include "server/view/units.h"
 
@@ -71,6 +72,20 @@ QueryCoordinator::QueryCoordinator(Engine& engine, std::shared_ptr<Peers> peers)
     : engine_(engine), peers_(std::move(peers)), hydrations_(engine.residency()) {}
 
 Result<QueryOutcome> QueryCoordinator::run_distributed(PreparedQuery query) {
+  const SharedView view = query.view;
+  const QueryParams& params = query.params;
+  const size_t missing = query.missing_segments.size();
+  Result<QueryOutcome> outcome = run(std::move(query));
+  if (outcome || !outcome.error().is<ServerError::StatsUnresolved>()) return outcome;
+
+  // The others may not have fetched yet what this node is about to evict, and leaves out already.
+  engine_.residency()->keep_for_use(view->sealed());
+  KORVEL_TRY(with_kept, prepare_query(engine_, view, params));
+  if (with_kept.missing_segments.size() == missing) return outcome;
+  return run(std::move(with_kept));
+}
+
+Result<QueryOutcome> QueryCoordinator::run(PreparedQuery query) {
   const base::LogSpan span(base::LogLevel::Info, "server", "fanout",
                            {{"namespace", query.view->name},
                             {"sealed", query.sealed_segments.size()},

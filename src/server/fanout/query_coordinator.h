@@ -31,6 +31,8 @@ class QueryCoordinator {
   Result<QueryOutcome> run_distributed(PreparedQuery query);
 
  private:
+  Result<QueryOutcome> run(PreparedQuery query);
+
   Engine& engine_;
   const std::shared_ptr<Peers> peers_;
   SegmentStatsCache segment_stats_;

@@ -15,6 +15,7 @@
 #include "server/fanout/peers.h"
 #include "server/fanout/prepared_query.h"
 #include "server/fanout/wire_plan.h"
+#include "server/residency/residency.h"
 #include "server/service/model_host.h"
 #include "server/service/query_core.h"
 #include "server/testing/bucket_fixture.h"
@@ -254,6 +255,23 @@ TEST_F(FanOutTest, ManySegmentsWithoutStatisticsAreNotFetched) {
     EXPECT_EQ(refusal_of(PUMP), ServerError(ServerError::StatsUnresolved{"docs", 5}).message());
     restart_coordinator(asked_);
   }
+}
+
+TEST_F(FanOutTest, WhatThisNodeIsAboutToEvictIsSearchedIfNobodyElseHasIt) {
+  asked_.options().replication_factor = 1;
+  asked_.options().cache_capacity_bytes = 1;
+  Residency* residency = nullptr;
+  do {  // chance decides which segments are placed here
+    add_segment();
+    restart_asked_node();
+    const SharedView view = asked_.view("docs");
+    residency = asked_->residency();
+    residency->hydrate_for_use({"docs", view->sealed()});
+    residency->evict_sweep(std::vector{NamespaceSegments{"docs", view->sealed()}});
+  } while (residency->queued_for_eviction().empty());
+  peers_->on_stats = [](Stats& answer) { answer = SILENCE; };
+  EXPECT_EQ(ask()->hits, hits_of_one_node());
+  EXPECT_THAT(residency->queued_for_eviction(), IsEmpty());
 }
 
 TEST_F(FanOutTest, AWinnerThatNoHolderReadsIsShippedBareAndNotCached) {

@@ -58,8 +58,12 @@ uint64_t Residency::hydrate_placed(const NamespaceSegments& listed) {
   return counted(hydrator_.hydrate_segments(listed, {.placement = placement_view()}));
 }
 
+void Residency::keep_for_use(std::span<const SealedSegment> segments) {
+  for (const SealedSegment& segment : segments) ledger_.dequeue(segment.record.segment);
+}
+
 uint64_t Residency::hydrate_for_use(const NamespaceSegments& wanted, std::optional<size_t> limit) {
-  for (const SealedSegment& segment : wanted.segments) ledger_.dequeue(segment.record.segment);
+  keep_for_use(wanted.segments);
   return counted(hydrator_.hydrate_segments(wanted, {.limit = limit, .urgency = Urgency::Demand}));
 }
 

@@ -49,6 +49,9 @@ class Residency {
   // Queries leave these out, so that they have no reader when their time comes. Mostly empty.
   std::vector<storage::SegmentRef> queued_for_eviction() const { return ledger_.queued(); }
 
+  // Takes them off that queue, without fetching any.
+  void keep_for_use(std::span<const SealedSegment> segments);
+
   PlacementView placement_view();
 
   // The next four return how many segments they installed.
