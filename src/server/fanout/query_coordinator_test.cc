@@ -257,21 +257,31 @@ TEST_F(FanOutTest, ManySegmentsWithoutStatisticsAreNotFetched) {
   }
 }
 
-TEST_F(FanOutTest, WhatThisNodeIsAboutToEvictIsSearchedIfNobodyElseHasIt) {
+TEST_F(FanOutTest, WhatANodeIsAboutToEvictIsSearchedIfNobodyElseHasIt) {
   asked_.options().replication_factor = 1;
   asked_.options().cache_capacity_bytes = 1;
-  Residency* residency = nullptr;
+  SharedView view;
+  const auto queue_evictions = [&] {
+    asked_->residency()->evict_sweep(std::vector{NamespaceSegments{"docs", view->sealed()}});
+    return asked_->residency()->queued_for_eviction().size();
+  };
   do {  // chance decides which segments are placed here
     add_segment();
     restart_asked_node();
-    const SharedView view = asked_.view("docs");
-    residency = asked_->residency();
-    residency->hydrate_for_use({"docs", view->sealed()});
-    residency->evict_sweep(std::vector{NamespaceSegments{"docs", view->sealed()}});
-  } while (residency->queued_for_eviction().empty());
+    view = asked_.view("docs");
+    asked_->residency()->hydrate_for_use({"docs", view->sealed()});
+  } while (queue_evictions() == 0);
+
   peers_->on_stats = [](Stats& answer) { answer = SILENCE; };
   EXPECT_EQ(ask()->hits, hits_of_one_node());
-  EXPECT_THAT(residency->queued_for_eviction(), IsEmpty());
+  EXPECT_GT(queue_evictions(), 0u);
+
+  wire::ResolveStatsRequest request;
+  request.set_namespace_("docs");
+  for (const SealedSegment& segment : view->sealed())
+    request.add_sealed_units(std::string(segment.record.base_digest.view()));
+  EXPECT_EQ(must(exec_service::resolve_stats(*asked_, request)).segments_size(),
+            view->sealed().size());
 }
 
 TEST_F(FanOutTest, AWinnerThatNoHolderReadsIsShippedBareAndNotCached) {

@@ -68,9 +68,15 @@ Result<OpenUnits> Units::open_named_units(const NamespaceView& view,
                                           std::span<const coordinator::UnitDigest> named) {
   using coordinator::UnitDigest;
   const std::set<UnitDigest> names(named.begin(), named.end());
-  Result<OpenUnits> open = open_chosen_segments(view, [&](const SealedSegment& segment) {
+  const auto is_named = [&](const SealedSegment& segment) {
     return names.contains(UnitDigest::sealed(segment.record.base_digest));
-  });
+  };
+  // Those who should have a segment are asked before the others, so it is still needed here.
+  if (residency_ != nullptr && !residency_->queued_for_eviction().empty()) {
+    for (const SealedSegment& segment : view.sealed())
+      if (is_named(segment)) residency_->keep_for_use({&segment, 1});
+  }
+  Result<OpenUnits> open = open_chosen_segments(view, is_named);
   if (!names.contains(UnitDigest::tail())) return open;
   return with_tail(std::move(open), view);
 }
