@@ -69,9 +69,6 @@ inline uint64_t load_le64(const char* from) {
   return detail::load<uint64_t, std::endian::little>(from);
 }
 
-inline void store_be16(char* to, uint16_t value) {
-  detail::store<uint16_t, std::endian::big>(to, value);
-}
 inline void store_be32(char* to, uint32_t value) {
   detail::store<uint32_t, std::endian::big>(to, value);
 }
@@ -126,10 +123,6 @@ inline size_t store_varint(char* to, uint64_t value) {
 inline void put_varint(std::string& out, uint64_t value) {
   char buffer[VARINT_BYTES_MAX];
   out.append(buffer, store_varint(buffer, value));
-}
-
-constexpr size_t varint_length(uint64_t value) {
-  return value == 0 ? 1 : (static_cast<size_t>(std::bit_width(value)) + 6) / 7;
 }
 
 // Reads one LEB128 value from [from, end). Returns the byte after it, or nullptr when the bytes end

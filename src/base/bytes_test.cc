@@ -44,7 +44,6 @@ TEST(Bytes, VarintsHaveTheirShortestForm) {
     std::string out;
     put_varint(out, value);
     EXPECT_EQ(out, bytes);
-    EXPECT_EQ(varint_length(value), bytes.size());
     for (size_t length = 0; length <= bytes.size(); ++length) {
       // A copy of its own, so that the sanitizer sees a read past the end.
       const std::vector<char> part(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(length));

@@ -19,8 +19,6 @@ struct ContentDigest {
 
   // None unless `raw` holds exactly 32 bytes.
   static std::optional<ContentDigest> from_bytes(std::string_view raw);
-  // None unless `text` is 64 lower-case hexadecimal digits.
-  static std::optional<ContentDigest> from_hex(std::string_view text);
 
   // The raw bytes; valid as long as the digest.
   std::string_view view() const { return {reinterpret_cast<const char*>(bytes.data()), SIZE}; }

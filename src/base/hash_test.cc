@@ -1,8 +1,5 @@
 #include "base/hash.h"
 
-#include <algorithm>
-#include <cctype>
-
 #include <gtest/gtest.h>
 
 #include "base/hex.h"
@@ -59,18 +56,11 @@ TEST(Hash, Crc32GoesOnFromAnEarlierResult) {
   EXPECT_EQ(crc32("6789", crc32({}, crc32("12345"))), crc32("123456789"));
 }
 
-TEST(ContentDigest, TextsReadBackAndOrderLikeTheBytes) {
+TEST(ContentDigest, TextsOrderLikeTheBytes) {
   const ContentDigest a = blake3("a");
   const ContentDigest b = blake3("b");
-  EXPECT_EQ(ContentDigest::from_hex(a.to_hex()), a);
   EXPECT_EQ(ContentDigest::from_bytes(a.view()), a);
   EXPECT_EQ(a < b, a.to_hex() < b.to_hex());
-
-  std::string upper = a.to_hex();
-  std::ranges::transform(upper, upper.begin(), [](char c) { return std::toupper(c); });
-  EXPECT_EQ(ContentDigest::from_hex(upper), std::nullopt);
-  EXPECT_EQ(ContentDigest::from_hex(a.to_hex() + "00"), std::nullopt);
-  EXPECT_EQ(ContentDigest::from_hex(std::string(64, 'g')), std::nullopt);
   EXPECT_EQ(ContentDigest::from_bytes("short"), std::nullopt);
 
   ContentDigest small;

@@ -249,11 +249,6 @@ TableRef ColumnFamily::make_table(TableMeta meta) const {
   return std::make_shared<const Table>(std::move(meta), std::move(request), shared_->table_cache);
 }
 
-Result<std::shared_ptr<const TableReader>> ColumnFamily::open_table_reader(
-    const TableMeta& meta) const {
-  return TableReader::open(open_request(meta));
-}
-
 std::string ColumnFamily::table_path(const TableMeta& meta) const {
   if (!meta.tier) return local_table_path(meta.id);
   const std::string& root = shared_->tiers->resolve(meta.tier).prefix;

@@ -168,8 +168,6 @@ class ColumnFamily : public std::enable_shared_from_this<ColumnFamily> {
 
   // The handle of a table that exists, wherever its tier is.
   TableRef make_table(TableMeta meta) const;
-  // Opens a table past the table cache, before it has a handle.
-  Result<std::shared_ptr<const TableReader>> open_table_reader(const TableMeta& meta) const;
   std::string table_path(const TableMeta& meta) const;
   // In the family's own directory, where every table is written.
   std::string local_table_path(uint64_t table_id) const;
