@@ -159,8 +159,20 @@ Result<std::unique_ptr<TierWriter>> LocalStorage::create(const std::string& path
   KORVEL_TRY_VOID(check_path(path));
   const std::string directory = base::parent_directory(path);
   KORVEL_TRY_VOID(create_dir_all(directory));
+  KORVEL_TRY_VOID(sync_entry_of(directory));
   KORVEL_TRY(file, base::File::open(path, O_WRONLY | O_CREAT | O_TRUNC, FILE_MODE));
   return std::make_unique<LocalWriter>(std::move(file), directory);
+}
+
+Status LocalStorage::sync_entry_of(const std::string& directory) {
+  {
+    const std::lock_guard guard(mutex_);
+    if (synced_directories_.contains(directory)) return {};
+  }
+  KORVEL_TRY_VOID(sync_entries(base::parent_directory(directory)));
+  const std::lock_guard guard(mutex_);
+  synced_directories_.insert(directory);
+  return {};
 }
 
 Status LocalStorage::create_dir_all(const std::string& path) {

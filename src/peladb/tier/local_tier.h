@@ -13,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "base/file.h"
@@ -67,8 +68,13 @@ class LocalStorage final : public TierStorage {
   void evict(const std::string& path) override { files_->evict(path); }
 
  private:
+  // A process that was killed can have made the directory without syncing its entry.
+  Status sync_entry_of(const std::string& directory);
+
   const std::shared_ptr<OpenFileCache> files_;
   const bool mmap_;
+  std::mutex mutex_;  // guards the set
+  std::unordered_set<std::string> synced_directories_;
 };
 
 // The name under which tiers and rules mean the database directory itself.

@@ -2,8 +2,8 @@
 
 #include <filesystem>
 #include <memory>
+#include <set>
 #include <string>
-#include <vector>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -60,20 +60,25 @@ TEST_F(LocalStorageTest, FilesComeBackAsWritten) {
 TEST_F(LocalStorageTest, PassesTheTierCases) { tier_cases::check_all(storage_, dir_.path()); }
 
 // A published table's only copy may lie there.
-TEST_F(LocalStorageTest, NewDirectoriesAreDurableWithTheirFirstFile) {
+TEST_F(LocalStorageTest, DirectoriesAreDurableWithTheirFirstFile) {
   struct Syncs : disk_calls::Observer {
     void created(int) override {}
     void synced(int file) override {
-      paths.push_back(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)));
+      paths.insert(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)));
     }
-    std::vector<std::string> paths;
+    std::set<std::string> paths;
   } syncs;
   const std::string root = std::filesystem::canonical(dir_.path());
   disk_calls::observe(&syncs);
   create(root + "/a/b/file", "");
-  disk_calls::observe(nullptr);
   EXPECT_THAT(syncs.paths,
-              testing::UnorderedElementsAre(root, root + "/a", root + "/a/b", root + "/a/b/file"));
+              testing::ElementsAre(root, root + "/a", root + "/a/b", root + "/a/b/file"));
+
+  std::filesystem::create_directory(root + "/of-a-killed-process");
+  syncs.paths.clear();
+  create(root + "/of-a-killed-process/file", "");
+  disk_calls::observe(nullptr);
+  EXPECT_THAT(syncs.paths, testing::Contains(root));
 }
 
 TEST_F(LocalStorageTest, ANulByteNeverCutsAPath) {
