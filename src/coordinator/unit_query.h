@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/request_budget.h"
 #include "dsl/query_node.h"
 #include "index/impact.h"
 #include "index/score.h"
@@ -57,6 +58,9 @@ struct UnitQuery {
   bool sparse = false;  // the sparse leg runs, in place of the text leg
   // nullptr: `terms`, each with the weight 1.
   std::shared_ptr<const std::vector<index::SparseTerm>> sparse_terms{};
+
+  // Of the request that the plan runs for. A unit that finds it over may fail with any error.
+  base::RequestBudget* budget = &base::RequestBudget::unlimited();
 
   bool has_text_leg() const { return !sparse && (query || !terms.empty()); }
   bool has_channel_leg() const { return sparse || !vector.empty(); }
