@@ -34,6 +34,11 @@ class DedupTable {
   // It is durable before it can be found.
   Status record(const WriteGate& gate, storage::DedupRecord record);
 
+  // For a write that is not stored.
+  Status withdraw(const WriteGate& gate, const std::string& mutation_id) {
+    return remove(gate.name(), {.deletes = {mutation_id}});
+  }
+
   // Forgets all but the newest ids. A failure is logged: it only leaves records behind.
   void trim_dedup(const std::string& name);
 
