@@ -22,8 +22,11 @@ using index::IndexError;
 
 namespace {
 
-// A query asks every segment for the same few terms.
+// A query asks every segment for the same few terms. Those of its text can be megabytes long, and
+// what is remembered stays with the thread.
 FilterHash hash_once(std::string_view term) {
+  constexpr size_t REMEMBERED_BYTES_MAX = 64;
+  if (term.size() > REMEMBERED_BYTES_MAX) return term_hash(term);
   struct Remembered {
     std::string term;
     std::optional<FilterHash> hash;
