@@ -40,6 +40,16 @@ void RequestBudget::refund(uint64_t bytes) {
   if (purse_ != nullptr) held_.fetch_sub(bytes, std::memory_order_relaxed);
 }
 
+bool RequestBudget::charge_answer(uint64_t bytes, uint64_t more_bytes) {
+  if (purse_ == nullptr) return true;
+  if (answer_.fetch_add(bytes, std::memory_order_relaxed) + bytes > answer_max_) {
+    end_as(End::AnswerTooLarge);
+    return false;
+  }
+  // The answer is there twice while it is encoded.
+  return charge(2 * bytes + more_bytes);
+}
+
 void RequestBudget::end_as(End end) {
   End none = End::None;
   end_.compare_exchange_strong(none, end, std::memory_order_relaxed);

@@ -29,7 +29,7 @@ class RequestBudget {
   // A request draws on the purse in steps of this size, and has the first one free.
   static constexpr uint64_t STEP_BYTES = 4 * 1024 * 1024;
 
-  enum class End : uint8_t { None, Abandoned, OutOfMemory };
+  enum class End : uint8_t { None, Abandoned, OutOfMemory, AnswerTooLarge };
 
   explicit RequestBudget(MemoryPurse& purse) : purse_(&purse) {}
   RequestBudget(const RequestBudget&) = delete;
@@ -44,6 +44,12 @@ class RequestBudget {
   // What it holds no longer. The request keeps its share of the purse for later charges.
   void refund(uint64_t bytes);
 
+  // No larger answer can be sent; without a call, any can. Comes before the answer's first part.
+  void limit_answer(uint64_t bytes) { answer_max_ = bytes; }
+  // Counts a part of the answer before it is gathered: `bytes` as a message has them at least, and
+  // `more_bytes` that it takes in memory beyond those. Both are held until the request ends.
+  [[nodiscard]] bool charge_answer(uint64_t bytes, uint64_t more_bytes = 0);
+
   // Nobody waits for the answer any more.
   void abandon() { end_as(End::Abandoned); }
 
@@ -55,6 +61,8 @@ class RequestBudget {
   void end_as(End end);
 
   MemoryPurse* const purse_ = nullptr;
+  uint64_t answer_max_ = UINT64_MAX;
+  std::atomic<uint64_t> answer_ = 0;
   std::atomic<uint64_t> held_ = 0;
   std::atomic<uint64_t> drawn_ = 0;
   std::atomic<End> end_ = End::None;

@@ -29,6 +29,17 @@ TEST(RequestBudgetTest, RequestsShareThePurseAndGiveItBack) {
   EXPECT_EQ(small.end(), RequestBudget::End::OutOfMemory) << "the first reason stays";
 }
 
+TEST(RequestBudgetTest, AnAnswerIsHeldTwiceAndNoLargerThanCanBeSent) {
+  MemoryPurse purse(10 * STEP);
+  RequestBudget budget(purse);
+  budget.limit_answer(2 * STEP);
+  EXPECT_TRUE(budget.charge_answer(2 * STEP, STEP));
+  EXPECT_EQ(purse.left(), 5 * STEP);
+  EXPECT_FALSE(budget.charge_answer(1));
+  EXPECT_EQ(budget.end(), RequestBudget::End::AnswerTooLarge);
+  EXPECT_EQ(purse.left(), 5 * STEP) << "what is refused takes nothing";
+}
+
 TEST(RequestBudgetTest, ThreadsOfOneRequestDrawEachStepOnce) {
   MemoryPurse purse(100 * STEP);
   {

@@ -82,7 +82,8 @@ Result<coordinator::UnitQuery> plan_text_query(ParsedQuery parsed, const QueryPa
       .k = effective_k(params.k),
       .filters = params.filters,
       .ranges = std::move(ranges),
-      .schema = std::move(schema)};
+      .schema = std::move(schema),
+      .budget = params.budget};
 }
 
 Result<coordinator::UnitQuery> plan_query(ParsedQuery parsed, const QueryParams& params,

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/request_budget.h"
 #include "coordinator/unit_query.h"
 #include "index/impact.h"
 
@@ -47,6 +48,8 @@ struct QueryParams {
   bool omit_fields = false;
   IdOrder id_order = IdOrder::Unspecified;
   bool explain = false;
+  // Of the client's request; plans made from this one have it too.
+  base::RequestBudget* budget = &base::RequestBudget::unlimited();
 };
 
 }  // namespace korvel::server
