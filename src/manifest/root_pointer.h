@@ -13,7 +13,7 @@
 namespace korvel::manifest {
 
 struct RootPointer {
-  uint64_t incarnation = 0;           // higher for a namespace that was created again
+  uint64_t incarnation = 0;           // the epoch of its publisher
   uint8_t commit_mode = 0;            // 1 memory, 2 S3
   uint64_t retention_ttl_ms = 0;      // 0 when none is set
   base::ContentDigest stats;          // snapshot of the statistics; all zero when there is none
