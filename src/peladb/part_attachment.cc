@@ -28,6 +28,9 @@ namespace {
 
 constexpr size_t COMPARISONS_AT_ONCE = 16;  // most of one is waiting for the tier
 
+// No database gets that far by itself, and half of all sequences are left for what comes later.
+constexpr uint64_t ATTACHED_SEQUENCE_MAX = UINT64_MAX / 2;
+
 // Tables that join or leave one family.
 struct FamilyTables {
   ColumnFamilyRef family;
@@ -49,7 +52,7 @@ Status check_tier_is_shared(const DbCore& db, std::string_view name) {
       name);
 }
 
-Status check_object_names(const ColumnFamily& family, const PartManifest& manifest) {
+Status check_manifest(const ColumnFamily& family, const PartManifest& manifest) {
   if (manifest.tables.empty()) return refusal("empty part manifest");
   for (const PartTable& table : manifest.tables) {
     if (!table.object) {
@@ -62,6 +65,10 @@ Status check_object_names(const ColumnFamily& family, const PartManifest& manife
       return refusal("attach_part_by_ref: {} is no object name of column family {}",
                      korvel::base::quoted(*table.object), family.name());
     }
+    if (table.max_seq > ATTACHED_SEQUENCE_MAX) {
+      return refusal("attach_part_by_ref: object {} has sequence {}, the highest allowed is {}",
+                     *table.object, table.max_seq, ATTACHED_SEQUENCE_MAX);
+    }
   }
   return {};
 }
@@ -69,7 +76,7 @@ Status check_object_names(const ColumnFamily& family, const PartManifest& manife
 // Handles for the tables of a part, which belong to no level yet. Nothing is read.
 Result<FamilyTables> tables_of_part(DbCore& db, const ColumnFamilyRef& family,
                                     const PartManifest& manifest, std::string_view tier) {
-  KORVEL_TRY_VOID(check_object_names(*family, manifest));
+  KORVEL_TRY_VOID(check_manifest(*family, manifest));
   KORVEL_TRY(scheme, family->partition_scheme());
   FamilyTables part{family, {}};
   for (const PartTable& table : manifest.tables) {

@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/bytes.h"
 #include "base/file.h"
 #include "base/hash.h"
 #include "base/testing/temp_dir.h"
@@ -302,6 +303,19 @@ TEST_F(Parts, RefusesManifestsThatTheTierDoesNotBearOut) {
   EXPECT_THAT(refusal([](auto& part) { part.tables[0].largest = "a3"; }), HasSubstr("disagrees"));
   EXPECT_THAT(refusal([](auto& part) { part.column_family = "x"; }), HasSubstr("is not among"));
   EXPECT_THAT(refusal([](auto&) {}, 'b'), HasSubstr("holds keys outside partition b"));
+  // The table can be forged as well.
+  const std::string forged = *base::read_file(file_of(good[1].tables[0], ".klog"));
+  const auto set_highest_sequence = [&](uint64_t sequence) {
+    char bytes[sizeof(sequence)];
+    base::store_le64(bytes, sequence);
+    std::fstream(file_of(good[1].tables[0], ".klog"), std::ios::in | std::ios::out)
+        .seekp(static_cast<std::streamoff>(forged.size() - 24))
+        .write(bytes, sizeof(bytes));
+  };
+  set_highest_sequence(UINT64_MAX);
+  EXPECT_THAT(refusal([](auto& part) { part.tables[0].max_seq = UINT64_MAX; }),
+              HasSubstr("the highest allowed is 9223372036854775807"));
+  set_highest_sequence(good[1].tables[0].max_seq);
   const std::string object = *good[1].tables[0].object;
   for (const std::string& name : {"../cas/" + object, "cf-terms/../" + object,
                                   *good[0].tables[0].object, object + "/", object + '\0'}) {
