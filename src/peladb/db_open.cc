@@ -3,6 +3,7 @@
 // migration to the unified layout comes before all that.
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <filesystem>
 #include <set>
@@ -240,6 +241,15 @@ Status check_manifest_is_not_lost(const Options& options) {
   return {};
 }
 
+// Whoever made the directory may have left it to the system when its name reaches the disk. A user
+// who can't open its parent has not made it.
+Status sync_entry_of(const std::string& directory) {
+  const std::string parent = korvel::base::parent_directory(canonical_path(directory));
+  const auto synced = korvel::base::sync_directory(parent);
+  if (!synced && synced.error().code != EACCES) return std::unexpected(synced.error());
+  return {};
+}
+
 std::shared_ptr<DbShared> make_services(const Options& options,
                                         std::shared_ptr<TierRegistry> tiers) {
   auto shared = std::make_shared<DbShared>();
@@ -305,6 +315,7 @@ Result<std::shared_ptr<DbCore>> DbCore::recover(Options options) {
   if (core->options.read_only) return core;
 
   if (mints_nonce) KORVEL_TRY_VOID(core->persist_manifest());
+  KORVEL_TRY_VOID(sync_entry_of(core->options.path));
   // A process killed right after it renamed the MANIFEST left it to the system when the name
   // reaches the disk. Until it has, a power cut can bring back the old one, which needs its tables.
   KORVEL_TRY_VOID(korvel::base::sync_directory(core->options.path));

@@ -11,6 +11,7 @@
 #include "peladb/db.h"
 #include "peladb/family/column_family.h"
 #include "peladb/manifest.h"
+#include "peladb/testing/disk_calls.h"
 
 namespace peladb {
 namespace {
@@ -186,6 +187,22 @@ TEST(DbOpen, AReadOnlyDatabaseReadsTheLogsAndChangesNothing) {
   ASSERT_TRUE(db->flush_column_family(docs));
   ASSERT_TRUE(db->close());
   EXPECT_EQ(files(), before);
+}
+
+TEST(DbOpen, TheDirectoryIsDurableWhoeverMadeIt) {
+  struct Syncs : disk_calls::Observer {
+    void created(int) override {}
+    void synced(int file) override {
+      paths.insert(fs::read_symlink("/proc/self/fd/" + std::to_string(file)));
+    }
+    std::set<std::string> paths;
+  } syncs;
+  TempDir parent;
+  fs::create_directory(parent.file("db"));
+  disk_calls::observe(&syncs);
+  open(Options(parent.file("db/")));
+  disk_calls::observe(nullptr);
+  EXPECT_TRUE(syncs.paths.contains(fs::canonical(parent.path())));
 }
 
 TEST(DbOpen, FamiliesAreCreatedAllOrNone) {

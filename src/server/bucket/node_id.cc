@@ -11,6 +11,7 @@
 #include "base/hex.h"
 #include "base/unicode.h"
 #include "base/utf8.h"
+#include "peladb/tier/local_tier.h"
 
 namespace korvel::server {
 namespace {
@@ -27,12 +28,11 @@ std::string random_uuid() {
 }
 
 Result<std::string> mint_node_id(const std::string& data_dir, const std::string& path) {
-  const auto failure = [](base::IoError error) {
+  const auto failure = [](const peladb::DbError& error) {
     return internal_failure("persisting node id: " + error.message());
   };
-  std::error_code not_created;
-  std::filesystem::create_directories(data_dir, not_created);
-  if (not_created) return failure({not_created.value()});
+  if (const auto made = peladb::create_directories_durably(data_dir); !made)
+    return failure(made.error());
   std::string id = random_uuid();
   // Whole or not at all: an empty file would refuse every later start.
   if (const auto written = base::replace_file(path, id + "\n"); !written)
