@@ -25,7 +25,8 @@ enum class Compression : uint8_t {
   Lz4 = 2,
   Zstd = 3,
   Lz4Fast = 4,
-  Deflate = 5
+  Deflate = 5,
+  Last = Deflate,  // the highest number that stored files may name a codec by
 };
 
 // The codec of that name, whatever the case of its letters; none for an unknown one.

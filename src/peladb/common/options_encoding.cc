@@ -90,7 +90,7 @@ bool read_bool(ByteReader& in, bool& out) {
 
 bool read_element(ByteReader& in, Compression& out) {
   uint8_t value = 0;
-  if (!in.read_u8(value) || value > static_cast<uint8_t>(Compression::Deflate)) return false;
+  if (!in.read_u8(value) || value > static_cast<uint8_t>(Compression::Last)) return false;
   out = static_cast<Compression>(value);
   return true;
 }
@@ -133,8 +133,7 @@ bool read_list_rest(ByteReader& in, std::vector<Element>& out) {
 
 bool read_core(ByteReader& in, ColumnFamilyConfig& config) {
   uint64_t fpr_bits = 0;
-  if (!read_text(in, config.comparator) ||
-      !read_enum(in, Compression::Deflate, config.compression) ||
+  if (!read_text(in, config.comparator) || !read_enum(in, Compression::Last, config.compression) ||
       !in.read_le64(config.write_buffer_size) || !in.read_le64(config.level_size_ratio) ||
       !in.read_le64(config.value_log_threshold) || !read_bool(in, config.bloom_filter) ||
       !in.read_le64(fpr_bits)) {

@@ -156,9 +156,10 @@ std::expected<std::string, DbError> compress(Compression codec, std::string_view
       return compress_zstd(bytes);
     case Compression::Deflate:
       return compress_deflate(bytes);
-    default:
-      return std::string(bytes);
+    case Compression::None:
+      break;
   }
+  return std::string(bytes);
 }
 
 std::expected<size_t, DbError> decompress_into(Compression codec, std::string_view bytes, char* out,
@@ -173,12 +174,12 @@ std::expected<size_t, DbError> decompress_into(Compression codec, std::string_vi
       return decompress_zstd(bytes, out, room);
     case Compression::Deflate:
       return decompress_deflate(bytes, out, room);
-    default: {
-      const size_t length = std::min(bytes.size(), room);
-      if (length != 0) std::memcpy(out, bytes.data(), length);
-      return bytes.size() > room ? room + 1 : length;
-    }
+    case Compression::None:
+      break;
   }
+  const size_t length = std::min(bytes.size(), room);
+  if (length != 0) std::memcpy(out, bytes.data(), length);
+  return bytes.size() > room ? room + 1 : length;
 }
 
 std::expected<std::string, DbError> decompress(Compression codec, std::string_view bytes,
@@ -204,9 +205,10 @@ uint64_t raw_length_max(Compression codec, uint64_t stored_length) {
       return stored_length * 32768;
     case Compression::Deflate:
       return stored_length * 1032;
-    default:
-      return stored_length;
+    case Compression::None:
+      break;
   }
+  return stored_length;
 }
 
 }  // namespace peladb::codec

@@ -16,8 +16,7 @@
 
 namespace peladb::codec {
 
-// The highest number that stored files may name a codec by.
-inline constexpr auto ID_MAX = static_cast<uint8_t>(Compression::Deflate);
+inline constexpr auto ID_MAX = static_cast<uint8_t>(Compression::Last);
 
 std::expected<std::string, DbError> compress(Compression codec, std::string_view bytes);
 
