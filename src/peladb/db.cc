@@ -7,6 +7,7 @@
 #include "peladb/db_internal.h"
 #include "peladb/family/column_family.h"
 #include "peladb/part.h"
+#include "peladb/part_locks.h"
 #include "peladb/table/block_cache.h"
 
 namespace peladb {
@@ -83,6 +84,8 @@ Status Db::remove(const ColumnFamilyRef& family, std::string_view key) {
   return write_one(*core_, *family, {.key = key, .value = {}, .tombstone = true});
 }
 
+void Db::await_visible_commits() const { core_->sequences.await(core_->open_number.last_commit()); }
+
 Status Db::flush_column_family(const ColumnFamilyRef& family) {
   return core_->flush_family(*family);
 }
@@ -126,6 +129,29 @@ std::vector<TieredTable> Db::tiered_tables() const {
     }
   }
   return tables;
+}
+
+std::vector<DamagedTable> Db::damaged_tables(const ColumnFamilyRef& family) const {
+  std::vector<DamagedTable> damaged;
+  const auto is_ours = [](const TableMeta& meta) { return !meta.object; };
+  for (const TableRef& table : family->tables_where(is_ours)) {
+    if (!table->is_damaged()) continue;
+    damaged.push_back({table->id(), table->meta().smallest, table->meta().largest});
+  }
+  return damaged;
+}
+
+Status Db::drop_table(const ColumnFamilyRef& family, uint64_t id) {
+  KORVEL_TRY(open, core_->begin_change());
+  const auto [range, tables] = lock_publication_range(*family, [&] {
+    return family->tables_where([&](const auto& meta) { return meta.id == id; });
+  });
+  if (tables.empty()) return {};
+  family->remove_tables(tables);
+  KORVEL_TRY_VOID(core_->persist_manifest());
+  core_->update_compaction(family);
+  for (const TableRef& table : tables) table->mark_obsolete();
+  return {};
 }
 
 }  // namespace peladb

@@ -7,8 +7,7 @@
 //   KORVEL_TRY_VOID(txn.put(families[0], "key", "value"));
 //   KORVEL_TRY_VOID(txn.commit());
 //
-// With options.h, db_error.h, comparator.h, part.h and ingestion.h this is all that users of
-// the engine include.
+// Its users also include ingestion.h, part.h, table/codec.h, and what lies in common/ and tier/.
 //
 // Threads: a Db and its column families may be used by any number of threads; a Txn, a DbIterator
 // and an Ingestion by one at a time.
@@ -126,6 +125,13 @@ struct TableInfo {
   std::optional<std::string> tier;  // none when they lie in the database directory or apart
 };
 
+// A table that gave a read other bytes than were written.
+struct DamagedTable {
+  uint64_t id;
+  std::string smallest;  // the first key and the last
+  std::string largest;
+};
+
 // A handle on an open database. The database closes when the last reference to the handle goes;
 // transactions and iterators that are still there keep reading, but can't commit any more.
 class Db {
@@ -154,6 +160,11 @@ class Db {
              Duration ttl = {});
   Status remove(const ColumnFamilyRef& family, std::string_view key);
 
+  // Waits until every thread sees what the calling thread has committed. A commit stays hidden from
+  // others while an earlier one, of anybody, is still on its way to the disk, however long that
+  // takes; a snapshot waits for a second only.
+  void await_visible_commits() const;
+
   // The entries of an ingestion must come sorted; see ingestion.h.
   Result<Ingestion> begin_ingestion(const ColumnFamilyRef& family);
 
@@ -169,6 +180,14 @@ class Db {
   std::vector<TableInfo> list_tables(const ColumnFamilyRef& family) const;
   // Every table that lies outside the database directory, family by family.
   std::vector<TieredTable> tiered_tables() const;
+
+  // Those that reads have come across since the database was opened, but for those on shared tiers.
+  // A read that failed for another reason may succeed later, and says nothing about its table.
+  std::vector<DamagedTable> damaged_tables(const ColumnFamilyRef& family) const;
+  // Takes a table out of the family, for a caller who can write anew all that lies between its
+  // first and last key: entries are lost, and others that it deleted or replaced can come back.
+  // Nothing happens when the table has gone already.
+  Status drop_table(const ColumnFamilyRef& family, uint64_t id);
 
   // Parts (part.h). A partition without tables is NotFound.
 

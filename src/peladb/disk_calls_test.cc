@@ -27,6 +27,16 @@ std::shared_mutex disk;  // held alone while the observer looks at it
 thread_local bool is_observer = false;
 std::string kept_file;  // guarded by `disk`
 
+enum class Hold { None, NextSync, Reached };
+std::atomic<Hold> hold{Hold::None};
+
+void wait_while_held() {
+  Hold next = Hold::NextSync;
+  if (!hold.compare_exchange_strong(next, Hold::Reached)) return;
+  hold.notify_all();
+  hold.wait(Hold::Reached);
+}
+
 bool is_observed() { return observer.load() != nullptr && !is_observer; }
 
 // With the disk to itself.
@@ -56,6 +66,7 @@ auto change_disk(const Call& call) -> decltype(call()) {
 }
 
 int sync(int file, long number) {
+  wait_while_held();
   if (fails_now()) return -1;
   struct stat status;
   if (::fstat(file, &status) != 0) return -1;
@@ -110,6 +121,15 @@ void refuse_removal_of(std::string path) {
   const std::unique_lock alone(disk);
   kept_file = std::move(path);
 }
+
+HeldSync::HeldSync() { hold = Hold::NextSync; }
+
+HeldSync::~HeldSync() {
+  hold = Hold::None;
+  hold.notify_all();
+}
+
+void HeldSync::await() const { hold.wait(Hold::NextSync); }
 
 void observe(Observer* next) {
   const std::unique_lock alone(disk);

@@ -23,13 +23,22 @@ void Sequences::drain() {
   while (true) {
     uint64_t current = next_publish_.load(std::memory_order_seq_cst);
     const auto found = waiting_.find(current);
-    if (found == waiting_.end()) return;
+    if (found == waiting_.end()) break;
     const uint64_t end = found->second;
     waiting_.erase(found);
     waiting_count_.fetch_sub(1, std::memory_order_seq_cst);
     // Only this range starts at `current`, so nobody else can have moved the value.
     next_publish_.store(end, std::memory_order_seq_cst);
   }
+  raised_.notify_all();
+}
+
+void Sequences::await(uint64_t sequence) {
+  if (visible() >= sequence) return;
+  std::unique_lock lock(mutex_);
+  waiting_count_.fetch_add(1, std::memory_order_seq_cst);
+  raised_.wait(lock, [&] { return visible() >= sequence; });
+  waiting_count_.fetch_sub(1, std::memory_order_seq_cst);
 }
 
 void Sequences::advance(uint64_t sequence) {

@@ -5,10 +5,11 @@
 // reader sees a later commit before an earlier one. A range that is never published would stop it
 // for ever: reserve through ReservedSequences, which publishes on every way out.
 //
-// Threads: any. A publication in order, the common case, takes no lock.
+// Threads: any. A publication in order, while nobody waits, takes no lock.
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <unordered_map>
@@ -34,6 +35,10 @@ class Sequences {
   // Marks [first, end) finished.
   void publish(uint64_t first, uint64_t end);
 
+  // Sleeps until `sequence`, which was handed out, is visible: as long as the slowest commit before
+  // it takes.
+  void await(uint64_t sequence);
+
   // Makes a sequence known that was found in a log or a table: no number up to it is handed out
   // again, and it is visible as soon as every range reserved before is published. Never lowers
   // anything.
@@ -45,9 +50,11 @@ class Sequences {
   // Apart from each other: readers look at the second one all the time.
   alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> next_;
   alignas(STRIPE_ALIGNMENT) std::atomic<uint64_t> next_publish_;
+  // Ranges in `waiting_` and threads in await(): whoever raises next_publish_ looks for them.
   std::atomic<uint64_t> waiting_count_ = 0;
   std::mutex mutex_;                                // guards `waiting_`
   std::unordered_map<uint64_t, uint64_t> waiting_;  // finished ranges behind an unfinished one
+  std::condition_variable raised_;
 };
 
 // A reserved range that is published when it goes out of scope, whatever the reason.

@@ -1,4 +1,6 @@
 #include <atomic>
+#include <chrono>
+#include <optional>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -8,6 +10,7 @@
 #include "peladb/db.h"
 #include "peladb/family/column_family.h"
 #include "peladb/staged_writes.h"
+#include "peladb/testing/disk_calls.h"
 
 namespace peladb {
 namespace {
@@ -164,6 +167,24 @@ TEST_F(Transactions, EveryThreadSeesItsOwnCommits) {
   }
   threads.clear();
   EXPECT_EQ(missed, 0);
+}
+
+// For longer than a snapshot would wait.
+TEST_F(Transactions, AwaitedCommitsAreVisibleToAllHoweverSlowTheDiskIs) {
+  ColumnFamilyConfig config;
+  config.sync_mode = SyncMode::Full;
+  const auto synced = db_->create_column_families({{"synced", config}});
+  ASSERT_TRUE(synced);
+  std::optional<disk_calls::HeldSync> slow_disk(std::in_place);
+  const std::jthread earlier([&] { EXPECT_TRUE(db_->put(synced->front(), "k", "v")); });
+  slow_disk->await();
+  const std::jthread release([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1'200));
+    slow_disk.reset();
+  });
+  ASSERT_TRUE(db_->put(a_, "k", "v"));
+  db_->await_visible_commits();
+  std::jthread([&] { EXPECT_EQ(db_->get(a_, "k"), "v"); }).join();
 }
 
 TEST_F(Transactions, NobodySeesHalfACommit) {

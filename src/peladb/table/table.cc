@@ -50,8 +50,13 @@ void Table::remember_digest(const Digest& digest) const {
 }
 
 Result<std::shared_ptr<const TableReader>> Table::reader() const {
-  return cache_->get_or_open(*request_);
+  Result<std::shared_ptr<const TableReader>> opened = cache_->get_or_open(*request_);
+  if (!opened) [[unlikely]]
+    request_->note(opened.error());
+  return opened;
 }
+
+bool Table::is_damaged() const { return request_->damaged->load(std::memory_order_relaxed); }
 
 Result<bool> Table::holds_entry_in(std::string_view start, std::string_view end, End end_is) const {
   const KeyOrder order(*request_->comparator);

@@ -44,6 +44,8 @@ class Table {
   TierStorage& storage() const;
 
   Result<std::shared_ptr<const TableReader>> reader() const;
+  // Whether any read so far, through this handle, got other bytes than were written.
+  bool is_damaged() const;
 
   enum class End : uint8_t { Included, Excluded };
   // Whether it has any entry from `start` up to `end`; read only where its own range leaves that

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/assert.h"
+#include "base/log.h"
 #include "base/result.h"
 #include "peladb/common/length_prefixed.h"
 #include "peladb/table/block_frame.h"
@@ -51,6 +52,11 @@ Result<BlockFrame> verified_frame(std::string_view bytes) {
 BlockHandle handle_of(HeldBlock block) { return BlockHandle{block.view(), std::move(block)}; }
 
 }  // namespace
+
+void TableOpenRequest::note(const DbError& failure) const {
+  if (!failure.is(DbError::Kind::Corruption) || damaged->exchange(true)) return;
+  base::log_warn("peladb", "table {} is damaged: {}", klog_path, failure.message());
+}
 
 TableReader::TableReader(TableOpenRequest request)
     : request_(std::move(request)),
@@ -246,8 +252,20 @@ Result<TableLookup> TableReader::get(std::string_view key, uint64_t read_sequenc
 
 Result<BlockHandle> TableReader::read_block(size_t block, TableAccess& access) const {
   const BlockSpan& span = index_.span(block);
-  return block_states_ != nullptr ? read_mapped_block(block, span, access.cache_use)
-                                  : read_unmapped_block(span, access);
+  Result<BlockHandle> handle = block_states_ != nullptr
+                                   ? read_mapped_block(block, span, access.cache_use)
+                                   : read_unmapped_block(span, access);
+  if (!handle) [[unlikely]]
+    request_.note(handle.error());
+  return handle;
+}
+
+Status TableReader::read_value_into(uint64_t reference, uint64_t length, std::string& out,
+                                    TableAccess& access) const {
+  Status read = value_log_->append(reference, length, access, out);
+  if (!read) [[unlikely]]
+    request_.note(read.error());
+  return read;
 }
 
 Result<BlockHandle> TableReader::decompress(const BlockSpan& span, const BlockFrame& frame,

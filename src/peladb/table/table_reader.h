@@ -44,6 +44,11 @@ struct TableOpenRequest {
   // Where the table cache keeps the open table within reach of who holds this request
   // (table_cache.h). Without one it is looked up by its id.
   std::shared_ptr<TableSlot> slot = nullptr;
+  // Set for good when a read gets other bytes than were written.
+  std::shared_ptr<std::atomic<bool>> damaged = std::make_shared<std::atomic<bool>>(false);
+
+  // Takes note of a failed read. A file that could not be read at all may be readable later.
+  void note(const DbError& failure) const;
 };
 
 // One data block. The bytes live as long as the handle and the reader do.
@@ -107,9 +112,7 @@ class TableReader {
 
   // Appends a value from the value log; on an error `out` is as before.
   Status read_value_into(uint64_t reference, uint64_t length, std::string& out,
-                         TableAccess& access) const {
-    return value_log_->append(reference, length, access, out);
-  }
+                         TableAccess& access) const;
 
   const TableIndex& index() const { return index_; }
   const Comparator& comparator() const { return *request_.comparator; }

@@ -18,6 +18,18 @@ int64_t counted();
 // Removing this file fails; "" for none.
 void refuse_removal_of(std::string path);
 
+// Holds up the next sync of anybody for as long as it lives. One at a time.
+class HeldSync {
+ public:
+  HeldSync();
+  ~HeldSync();
+  HeldSync(const HeldSync&) = delete;
+  HeldSync& operator=(const HeldSync&) = delete;
+
+  // Until a thread has come to that sync.
+  void await() const;
+};
+
 // Told of every call on a file or directory, on the thread that makes it. Nobody else changes the
 // disk through these calls until it returns.
 class Observer {

@@ -178,10 +178,7 @@ Status StorageDb::remove(const peladb::ColumnFamilyRef& family, std::string_view
   return {};
 }
 
-void StorageDb::await_visible_commits() const {
-  // What a snapshot contains is visible to all, and its thread's own commits are in it.
-  (void)engine_->begin_txn(peladb::IsolationLevel::Snapshot);
-}
+void StorageDb::await_visible_commits() const { engine_->await_visible_commits(); }
 
 void StorageDb::evict_segment(const SegmentRef& segment) {
   // Until then others still read the old state, and would cache it again.
