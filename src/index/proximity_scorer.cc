@@ -3,6 +3,8 @@
 #include "index/proximity_scorer.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 #include "base/assert.h"
 #include "base/result.h"
@@ -30,14 +32,25 @@ std::expected<ProximityScorer, IndexError> ProximityScorer::create(
                                      ? stats.avg_passage_len
                                      : score::average_length(stats.avg_doc_len));
   scorer.terms_.reserve(terms.size());
+  std::map<std::string_view, uint32_t> last_copies;
   for (const std::string& term : terms) {
     KORVEL_TRY(idf, stats.idf(term));
     const auto df = static_cast<double>(stats.dfs.find(term)->second);
     const bool common =
         stats.doc_count > 0 && df / static_cast<double>(stats.doc_count) > params.maxdf;
-    scorer.terms_.push_back({.in_document = {}, .idf = idf, .common = common});
+    const auto index = static_cast<uint32_t>(scorer.terms_.size());
+    scorer.terms_.push_back({.idf = idf, .common = common, .first_copy = index});
+    const auto [last, is_first] = last_copies.try_emplace(term, index);
+    if (!is_first) scorer.append_copy(std::exchange(last->second, index), index);
   }
   return scorer;
+}
+
+void ProximityScorer::append_copy(uint32_t last, uint32_t copy) {
+  has_repeated_terms_ = true;
+  terms_[copy].first_copy = terms_[last].first_copy;
+  terms_[last].next_copy = copy;
+  ++terms_[terms_[copy].first_copy].copies;
 }
 
 std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score(
@@ -75,6 +88,7 @@ double ProximityScorer::score_undivided(uint32_t length, score::TermPositions po
 void ProximityScorer::collect_occurrences(score::TermPositions positions) {
   occurrences_.clear();
   for (uint32_t i = 0; i < terms_.size(); ++i) {
+    if (is_repeated(i)) continue;
     terms_[i].in_document = positions[i];
     for (const uint32_t position : positions[i]) occurrences_.push_back({position, i});
   }
@@ -101,8 +115,8 @@ double ProximityScorer::score_occurrences(std::span<const Occurrence> occurrence
   for (const Occurrence& occurrence : occurrences) {
     Term& term = terms_[occurrence.term];
     if (term.frequency == 0) {
-      present_.push_back(occurrence.term);
-      partner_count_ += !term.common;
+      for_each_copy(occurrence.term, [&](uint32_t copy) { present_.push_back(copy); });
+      if (!term.common) partner_count_ += term.copies;
     }
     ++term.frequency;
   }
@@ -113,6 +127,8 @@ double ProximityScorer::score_occurrences(std::span<const Occurrence> occurrence
   double sum = 0;
   for (const uint32_t i : present_) {
     sum += score::saturation(adjusted_frequency(i), norm, params_.bm25) * terms_[i].idf;
+  }
+  for (const uint32_t i : present_) {
     terms_[i].frequency = 0;
     terms_[i].credit = 0;
   }
@@ -139,18 +155,21 @@ bool ProximityScorer::occurs_in_headings(const Term& term) const {
 // The term's frequency in the section, with the credit of partners close by.
 double ProximityScorer::adjusted_frequency(size_t index) const {
   const Term& term = terms_[index];
-  if (term.common) return term.frequency;
+  const Term& first = terms_[term.first_copy];
+  if (term.common) return first.frequency;
 
   double base = 0;
   if (params_.w_title != 0) {
     for (size_t i = 0; i < terms_.size(); ++i) {
-      if (i == index || terms_[i].common || !occurs_in_headings(terms_[i])) continue;
-      base = params_.w_title * std::max(1 - params_.ffbase, 0.0) * term.frequency;
+      if (i == index || terms_[i].common || !occurs_in_headings(terms_[terms_[i].first_copy])) {
+        continue;
+      }
+      base = params_.w_title * std::max(1 - params_.ffbase, 0.0) * first.frequency;
       break;
     }
   }
-  if (partner_count_ == 1) return base + term.frequency;
-  return base + (term.credit * (1 - params_.ffbase) + term.frequency * params_.ffbase);
+  if (partner_count_ == 1) return base + first.frequency;
+  return base + (term.credit * (1 - params_.ffbase) + first.frequency * params_.ffbase);
 }
 
 // Gives every occurrence in the section the mean of what the other terms earn there. Those out of
@@ -169,6 +188,7 @@ void ProximityScorer::add_credits(std::span<const Occurrence> occurrences) {
       collect_sentence_terms(occurrences, sentence);
     }
     neighbours_.clear();
+    if (terms_[at->term].copies > 1) neighbours_.push_back({at->term, 0, sentence.has_value()});
     for (const uint32_t term : sentence_terms_) {
       if (term != at->term) neighbours_.push_back({term, OUT_OF_REACH, true});
     }
@@ -187,16 +207,42 @@ void ProximityScorer::add_credits(std::span<const Occurrence> occurrences) {
     }
     for (auto i = at + 1; i != last && meet(*i, i->position - at->position); ++i) {
     }
-    if (neighbours_.size() > 1) std::ranges::sort(neighbours_, {}, &Neighbour::term);
-
-    double total = 0;
-    for (const Neighbour& neighbour : neighbours_) {
-      double credit = credit_of_distance(neighbour.distance);
-      if (neighbour.shares_sentence) credit += params_.w_sentence;
-      total += credit;
+    if (has_repeated_terms_) {
+      add_credits_of_copies(at->term, others);
+      continue;
     }
+    if (neighbours_.size() > 1) std::ranges::sort(neighbours_, {}, &Neighbour::term);
+    double total = 0;
+    for (const Neighbour& neighbour : neighbours_) total += credit_of(neighbour);
     terms_[at->term].credit += total / others;
   }
+}
+
+// Each copy of the term earns the sum over all copies but itself, in the order of the terms. These
+// sums differ in their rounding at most, and two that are equal stay so: only the different ones
+// are carried on.
+void ProximityScorer::add_credits_of_copies(uint32_t term, double others) {
+  addends_.clear();
+  for (const Neighbour& neighbour : neighbours_) {
+    const double credit = credit_of(neighbour);
+    for_each_copy(neighbour.term, [&](uint32_t copy) { addends_.push_back({copy, credit}); });
+  }
+  if (neighbours_.size() > 1) std::ranges::sort(addends_, {}, &Addend::copy);
+
+  double all = 0;
+  sums_.clear();
+  left_out_.clear();
+  for (const auto& [copy, credit] : addends_) {
+    for (double& sum : sums_) sum += credit;
+    if (terms_[copy].first_copy == term) {
+      const auto equal = std::ranges::find(sums_, all);
+      left_out_.push_back({copy, static_cast<size_t>(equal - sums_.begin())});
+      if (equal == sums_.end()) sums_.push_back(all);
+    }
+    all += credit;
+  }
+  if (left_out_.empty()) terms_[term].credit += all / others;
+  for (const auto& [copy, sum] : left_out_) terms_[copy].credit += sums_[sum] / others;
 }
 
 // Once a sentence, not once an occurrence: a text without full stops is one long sentence.
@@ -213,10 +259,13 @@ void ProximityScorer::collect_sentence_terms(std::span<const Occurrence> occurre
   }
 }
 
-double ProximityScorer::credit_of_distance(uint32_t distance) const {
-  if (distance <= params_.immediate) return params_.w_immediate;
-  if (distance <= params_.close) return params_.w_close;
-  return distance <= params_.near ? params_.w_near : 0;
+double ProximityScorer::credit_of(const Neighbour& neighbour) const {
+  const uint32_t distance = neighbour.distance;
+  const double credit = distance <= params_.immediate ? params_.w_immediate
+                        : distance <= params_.close   ? params_.w_close
+                        : distance <= params_.near    ? params_.w_near
+                                                      : 0;
+  return neighbour.shares_sentence ? credit + params_.w_sentence : credit;
 }
 
 // Sentences ascend and do not overlap.

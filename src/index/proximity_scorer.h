@@ -24,7 +24,8 @@ class ProximityScorer {
                                                            const PffParams& params);
 
   // The document's sections in which a term occurs, best first; valid until the next call.
-  // `positions` are the document's, one list a term in the order of the terms.
+  // `positions` are the document's, one list a term in the order of the terms. Of a repeated term
+  // only the first list counts.
   std::expected<std::span<const ScoredSection>, IndexError> score(const UnitReader& unit,
                                                                   uint32_t docno,
                                                                   score::TermPositions positions);
@@ -37,16 +38,23 @@ class ProximityScorer {
   double average_length() const { return average_length_; }
   // Where at most one of a section's terms is not common, all count by their plain frequency.
   bool is_common(size_t term) const { return terms_[term].common; }
+  // Whether the same term stands before it in the query.
+  bool is_repeated(size_t term) const { return terms_[term].first_copy != term; }
 
  private:
   using Positions = std::span<const uint32_t>;
 
+  // A query may repeat a term thousands of times. What is the same for all copies is kept with the
+  // first one, by which occurrences name the term.
   struct Term {
-    Positions in_document;
     double idf;
-    bool common;           // counts by its plain frequency and is nobody's partner
-    double frequency = 0;  // in the section being scored, else 0
-    double credit = 0;     // of its occurrences there
+    bool common;              // counts by its plain frequency and is nobody's partner
+    uint32_t first_copy;      // of the same term; mostly itself
+    uint32_t next_copy = 0;   // 0: it is the last one
+    uint32_t copies = 1;      // counted by the first
+    Positions in_document{};  // of the first
+    double frequency = 0;     // of the first; in the section being scored, else 0
+    double credit = 0;        // of its occurrences there
   };
   struct Occurrence {
     uint32_t position;
@@ -58,9 +66,28 @@ class ProximityScorer {
     uint32_t distance;
     bool shares_sentence;
   };
+  // What a copy of a term adds to the credit of an occurrence.
+  struct Addend {
+    uint32_t copy;
+    double credit;
+  };
+  // A copy, and which of sums_ leaves it out.
+  struct LeftOut {
+    uint32_t copy;
+    size_t sum;
+  };
 
   ProximityScorer(const PffParams& params, double average_length)
       : params_(params), average_length_(average_length) {}
+
+  void append_copy(uint32_t last, uint32_t copy);
+  template <typename Visit>
+  void for_each_copy(uint32_t first, Visit visit) const {
+    do {
+      visit(first);
+      first = terms_[first].next_copy;
+    } while (first != 0);
+  }
 
   void collect_occurrences(score::TermPositions positions);
   std::optional<double> score_section(uint32_t index);
@@ -69,14 +96,16 @@ class ProximityScorer {
   bool occurs_in_headings(const Term& term) const;
   double adjusted_frequency(size_t index) const;
   void add_credits(std::span<const Occurrence> occurrences);
+  void add_credits_of_copies(uint32_t term, double others);
+  double credit_of(const Neighbour& neighbour) const;
   void collect_sentence_terms(std::span<const Occurrence> occurrences,
                               const std::optional<PositionRange>& sentence);
-  double credit_of_distance(uint32_t distance) const;
   std::optional<PositionRange> sentence_of(uint32_t position) const;
 
   PffParams params_;
   double average_length_;
   std::vector<Term> terms_;
+  bool has_repeated_terms_ = false;
 
   // Of the current document and section:
   std::vector<StructureSpan> span_buffer_;
@@ -88,6 +117,9 @@ class ProximityScorer {
   std::vector<PositionRange> headings_;
   std::vector<uint32_t> sentence_terms_;  // of the current sentence, without common ones
   std::vector<Neighbour> neighbours_;
+  std::vector<Addend> addends_;
+  std::vector<LeftOut> left_out_;
+  std::vector<double> sums_;
   std::vector<ScoredSection> sections_;
 };
 

@@ -156,13 +156,22 @@ TEST(Bm25Pff, AgreesWithTheDefinition) {
   }
   const IndexSegment segment = segment_of(texts);
   const MemoryUnitReader unit(segment);
-  const std::vector<std::string> terms = {"b", "a", "c", "d", "a"};
-  PinnedStats stats = stats_of(segment, terms);
+  PinnedStats stats = stats_of(segment, std::vector<std::string>{"a", "b", "c", "d"});
   stats.doc_count = 100;
   stats.dfs["d"] = 36;
   for (const char* rare : {"a", "b", "c"}) stats.dfs[rare] = 35;
 
-  for (const auto& [w_sentence, w_title] : {std::pair(0.0, 0.0), std::pair(0.3, 0.5)}) {
+  std::vector<std::string> many_copies(25);
+  for (std::string& term : many_copies) term = words[random() % 4];
+
+  struct Case {
+    std::vector<std::string> terms;
+    double w_sentence = 0;
+    double w_title = 0;
+  };
+  const std::vector<std::string> few = {"b", "a", "c", "d", "a"};
+  for (const auto& [terms, w_sentence, w_title] :
+       {Case{few}, Case{few, 0.3, 0.5}, Case{many_copies}, Case{many_copies, 0.3, 0.5}}) {
     PffParams params;
     params.w_sentence = w_sentence;
     params.w_title = w_title;
@@ -172,6 +181,8 @@ TEST(Bm25Pff, AgreesWithTheDefinition) {
         const auto found = segment.postings.positions(term, docno);
         positions.emplace_back(found.begin(), found.end());
       }
+      std::vector<bool> common;
+      for (const std::string& term : terms) common.push_back(term == "d");
       const auto spans = segment.structure.spans_of(docno);
       const auto sections = score::bm25pff(unit, docno, terms, stats, params);
       ASSERT_TRUE(sections);
@@ -185,8 +196,7 @@ TEST(Bm25Pff, AgreesWithTheDefinition) {
         const double length = section.last - section.first + 1;
         double expected = 0;
         for (size_t t = 0; t < terms.size(); ++t) {
-          const double q = naive_frequency(t, positions, {false, false, false, true, false}, spans,
-                                           section.section, params);
+          const double q = naive_frequency(t, positions, common, spans, section.section, params);
           const double norm = score::length_norm(length, stats.avg_passage_len, params.bm25);
           expected += score::saturation(q, norm, params.bm25) * stats.idf(terms[t]).value();
         }
@@ -220,6 +230,17 @@ TEST(Bm25Pff, TakesLinearTimeOnATextWithoutFullStops) {
   const double plain = score::bm25pff(unit, 0, terms, stats, params).value().front().score;
   params.w_sentence = 0.5;
   EXPECT_GT(score::bm25pff(unit, 0, terms, stats, params).value().front().score, plain);
+}
+
+// Comparing the copies of each occurrence in pairs would take hours.
+TEST(Bm25Pff, TakesRepeatedTermsTogether) {
+  std::string text;
+  for (int i = 0; i < 200; ++i) text += "a x x b x x x x x x c ";
+  const IndexSegment segment = segment_of({text, "x", "x"});
+  std::vector<std::string> terms;
+  for (int i = 0; i < 5'000; ++i) terms.insert(terms.end(), {"a", "b", "c", "a"});
+  const PinnedStats stats = stats_of(segment, terms);
+  EXPECT_TRUE(score::bm25pff(MemoryUnitReader(segment), 0, terms, stats, {}));
 }
 
 TEST(Bm25Pff, TopScore) {
