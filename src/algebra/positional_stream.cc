@@ -17,7 +17,7 @@ template <typename Matcher>
 uint32_t PositionalStream<Matcher>::find_doc(uint32_t target) {
   for (;;) {
     const uint32_t doc = documents_.seek(target);
-    if (doc == NO_DOCUMENT) return NO_DOCUMENT;
+    if (doc == NO_DOCUMENT || is_over()) return NO_DOCUMENT;
     current_ = doc;
     if (begin_document() && append_next()) return doc;
     target = doc + 1;

@@ -1,6 +1,7 @@
 #include "algebra/window_stream.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "algebra/gallop.h"
 
@@ -34,6 +35,13 @@ void WindowBuffer::order_captures() {
   std::sort(begin, captures_.end());
   captures_.erase(std::unique(begin, captures_.end()), captures_.end());
   capture_ends_.back() = static_cast<uint32_t>(captures_.size());
+}
+
+// Streams keep the room for the windows of the document that had most.
+void WindowStream::pay_for_windows() {
+  const size_t arrays = 1 + !windows_.lengths.empty() + !windows_.capture_ends.empty();
+  const size_t more = windows_.size() - std::exchange(paid_windows_, windows_.size());
+  if (budget_ != nullptr) budget_->hold(more * arrays * sizeof(uint32_t));
 }
 
 uint32_t WindowStream::advance_window(uint32_t min_start) {

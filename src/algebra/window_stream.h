@@ -13,6 +13,8 @@
 #include <span>
 #include <vector>
 
+#include "base/budget_share.h"
+
 namespace korvel::algebra {
 
 // Stands for "no document"; no stream delivers it.
@@ -102,6 +104,10 @@ class WindowStream {
   WindowStream(const WindowStream&) = delete;
   WindowStream& operator=(const WindowStream&) = delete;
 
+  // Who pays for the windows that the stream copies; must outlive it. Once that request is over the
+  // stream ends early, and what it has delivered is worth nothing.
+  void set_budget(base::BudgetShare& budget) { budget_ = &budget; }
+
   // Moves to the first document at or after `target`, puts the window cursor on its first window
   // and returns it; NO_DOCUMENT when none remains. Never moves backwards: a target at or below the
   // current document only returns the cursor to the first window.
@@ -151,7 +157,8 @@ class WindowStream {
   const WindowList& windows() {
     if (!loaded_) {
       loaded_ = true;
-      if (doc_ != NO_DOCUMENT) windows_ = load_windows();
+      if (doc_ != NO_DOCUMENT && !is_over()) windows_ = load_windows();
+      if (windows_.size() > paid_windows_) pay_for_windows();
     }
     return windows_;
   }
@@ -171,8 +178,18 @@ class WindowStream {
   // Whether advance_window has found the window under the cursor since the last seek.
   bool advanced() const { return advanced_; }
 
+  // Whether nobody waits for the stream's windows any more.
+  bool is_over() const { return budget_ != nullptr && budget_->is_over(); }
+
  private:
+  // So few are not worth counting.
+  static constexpr size_t FREE_WINDOWS = 1024;
+
+  void pay_for_windows();
+
   const uint64_t cost_;
+  base::BudgetShare* budget_ = nullptr;
+  size_t paid_windows_ = FREE_WINDOWS;  // the most that one document had
   WindowList windows_;
   size_t cursor_ = 0;
   uint32_t doc_ = NO_DOCUMENT;

@@ -11,6 +11,7 @@
 
 #include "base/request_budget.h"
 #include "dsl/query_node.h"
+#include "dsl/term_regex.h"
 #include "index/impact.h"
 #include "index/score.h"
 #include "schema/schema.h"
@@ -44,6 +45,8 @@ struct UnitQuery {
   std::vector<std::string> terms{};       // analyzed; scored in this order
   std::optional<Selection> selection{};   // of a query without text
   std::optional<dsl::QueryNode> query{};  // of a query with text
+  // Those of `query`, compiled; nullptr in a plan from a peer.
+  std::shared_ptr<dsl::QueryPatterns> patterns{};
   ScoreMode score_mode = ScoreMode::Bm25Pff;
   index::PffParams pff{};
   uint64_t k = 0;  // an outside number: never reserve by it

@@ -58,7 +58,8 @@ std::optional<OpKind> struct_kind(OpKind kind) {
 
 class CqpParser {
  public:
-  explicit CqpParser(const TokenCursor& tokens) : tokens_(tokens) {}
+  CqpParser(const TokenCursor& tokens, QueryPatterns& patterns)
+      : tokens_(tokens), patterns_(patterns) {}
 
   Parsed<ParsedNode> parse_query();
 
@@ -86,7 +87,7 @@ class CqpParser {
   std::unexpected<ParseError> expected_here(std::string_view description) const;
 
   TokenCursor tokens_;
-  QueryRegexCompiler regexes_;
+  QueryPatterns& patterns_;
   uint64_t last_end_ = 0;       // of the last token taken
   uint64_t depth_ = 0;          // groups open
   uint64_t outside_nodes_ = 0;  // in the elements before, at every level around the current place
@@ -106,7 +107,7 @@ Parsed<ParsedNode> CqpParser::parse_query() {
   if (!at_element()) return expected_here(ELEMENT);
 
   const uint64_t outside = outside_nodes_;
-  SequenceBuilder sequence;
+  SequenceBuilder sequence(patterns_.budget());
   while (at_element()) {
     KORVEL_TRY(element, parse_element());
     sequence.add(std::move(element));
@@ -318,7 +319,7 @@ Parsed<Quantifier> CqpParser::parse_quantifier() {
 Parsed<Pattern> CqpParser::compile_pattern(std::string value, bool case_insensitive, Span span) {
   const bool literal = is_literal(value);
   if (!literal) {
-    if (const auto regex = regexes_.compile(value, case_insensitive); !regex) {
+    if (const auto regex = patterns_.add(value, case_insensitive); !regex) {
       return std::unexpected(ParseError::invalid_regex(regex.error(), span));
     }
   }
@@ -364,15 +365,20 @@ std::unexpected<ParseError> CqpParser::expected_here(std::string_view descriptio
 
 }  // namespace
 
-std::expected<QueryNode, ParseError> parse(std::string_view query) {
+std::expected<QueryNode, ParseError> parse(std::string_view query, QueryPatterns& patterns) {
   KORVEL_TRY(tokens, lex(query));
   if (tokens.at_end()) return std::unexpected(ParseError::empty());
-  CqpParser parser(tokens);
+  CqpParser parser(tokens, patterns);
   KORVEL_TRY(root, parser.parse_query());
   if (!parser.tokens().at_end()) {
     return std::unexpected(ParseError::trailing_input(parser.tokens().token().span));
   }
   return finish_query(std::move(root), query.size());
+}
+
+std::expected<QueryNode, ParseError> parse(std::string_view query) {
+  QueryPatterns patterns;
+  return parse(query, patterns);
 }
 
 }  // namespace korvel::dsl::cqp

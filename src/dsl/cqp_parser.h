@@ -8,10 +8,13 @@
 
 #include "dsl/parse_error.h"
 #include "dsl/query_node.h"
+#include "dsl/term_regex.h"
 
 namespace korvel::dsl::cqp {
 
 // `query` is valid UTF-8. The tree has been validated and has a digest.
 std::expected<QueryNode, ParseError> parse(std::string_view query);
+// The same, for a caller who goes on to use the compiled patterns.
+std::expected<QueryNode, ParseError> parse(std::string_view query, QueryPatterns& patterns);
 
 }  // namespace korvel::dsl::cqp

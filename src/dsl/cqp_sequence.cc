@@ -66,7 +66,12 @@ std::expected<ParsedNode, ParseError> SequenceBuilder::build_sequence(uint64_t o
 ParsedNode SequenceBuilder::build_operator(OpKind kind, int32_t range, uint64_t outside) {
   ParsedNode result = std::move(fixed_);
   Op op{kind, range, 0, {}};
-  if (result.fits(outside)) {
+  const auto count_copies = [&] {
+    uint64_t nodes = 0;
+    for (const Item& item : items_) nodes += item.node.nodes * (item.quantifier.min - 1);
+    return nodes;
+  };
+  if (result.fits(outside) && pay_for_copies(count_copies())) {
     op.args.reserve(result.args);
     for (Item& item : items_) {
       for (uint32_t i = 1; i < item.quantifier.min; ++i) op.args.push_back(item.node.node);
@@ -95,7 +100,7 @@ ParsedNode SequenceBuilder::build_alternatives(uint64_t outside) const {
   do {
     result.measure_child(measure_alternative(counts));
   } while (next_counts(counts));
-  if (!result.fits(outside)) return result;
+  if (!result.fits(outside) || !pay_for_copies(result.nodes)) return result;
 
   std::vector<QueryNode>& args = std::get<Op>(result.node.value).args;
   args.reserve(result.args);
@@ -120,6 +125,12 @@ QueryNode SequenceBuilder::build_alternative(const std::vector<uint32_t>& counts
   }
   if (sequence.args.size() == 1) return std::move(sequence.args.front());
   return {std::move(sequence)};
+}
+
+bool SequenceBuilder::pay_for_copies(uint64_t nodes) const {
+  // Most of it for the canonical form, which is there while the digest is taken.
+  constexpr uint64_t NODE_BYTES = 1024;
+  return nodes == 0 || budget_.charge(nodes * NODE_BYTES);
 }
 
 // The gaps turn like an odometer whose last wheel is the fastest.

@@ -9,6 +9,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/request_budget.h"
 #include "dsl/parse_error.h"
 #include "dsl/parsed_node.h"
 
@@ -34,6 +35,9 @@ struct ParsedElement {
 // Takes the elements in written order. What it keeps of them is bounded, however many there are.
 class SequenceBuilder {
  public:
+  // The budget pays for copies of repeated elements. Once it is over, the tree lacks some.
+  explicit SequenceBuilder(base::RequestBudget& budget) : budget_(budget) {}
+
   void add(ParsedElement element);
 
   // The fewest nodes that the elements so far will take up.
@@ -59,7 +63,9 @@ class SequenceBuilder {
   ParsedNode measure_alternative(const std::vector<uint32_t>& counts) const;
   QueryNode build_alternative(const std::vector<uint32_t>& counts) const;
   bool next_counts(std::vector<uint32_t>& counts) const;
+  bool pay_for_copies(uint64_t nodes) const;
 
+  base::RequestBudget& budget_;
   std::vector<Item> items_;  // none once a result could not be built anyway
   ParsedNode fixed_;         // measures of an operator over everything but the gaps
   std::optional<QuantifierPlace> first_misplaced_;  // a variable quantifier on anything but []

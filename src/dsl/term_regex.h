@@ -7,11 +7,17 @@
 
 #include <cstdint>
 #include <expected>
+#include <map>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include <re2/re2.h>
+
+#include "base/request_budget.h"
 
 namespace korvel::dsl {
 
@@ -24,18 +30,43 @@ using CompiledRegex = std::expected<std::unique_ptr<re2::RE2>, std::string>;
 // that says what is wrong with the pattern.
 CompiledRegex compile_term_regex(std::string_view source, bool case_insensitive);
 
-// Whether a compiled pattern matches from the beginning of a term only. One that closes the group
-// around it may not: a)|(b also finds the terms that end in b. False when in doubt.
-bool is_anchored(const re2::RE2& regex);
+struct TermPattern {
+  std::shared_ptr<const re2::RE2> regex;
+  // Only terms between these two can match, both included; nothing: any can.
+  std::optional<std::pair<std::string, std::string>> range;
+};
 
-// Compiles the patterns of one query. A pattern of ten bytes, such as \pL{400}, can take half a
-// second, so a query may not have many of that kind.
-class QueryRegexCompiler {
+// The compiled patterns of one query, for all its units. A pattern of ten bytes, such as \pL{400},
+// can take half a second, so it is compiled once, and a query may not have many of that kind.
+//
+// Threads: any number at once. Lifetime: the budget must outlive it.
+class QueryPatterns {
  public:
-  CompiledRegex compile(std::string_view source, bool case_insensitive);
+  explicit QueryPatterns(base::RequestBudget& budget = base::RequestBudget::unlimited())
+      : budget_(budget) {}
+  ~QueryPatterns() { budget_.refund(charged_); }
+
+  using Compiled = std::expected<TermPattern, std::string>;
+
+  // For a parser: checks a pattern where it stands in the query, so a repeated one counts again.
+  // The error is that of compile_term_regex, or says that the patterns are too large together.
+  std::expected<void, std::string> add(std::string_view source, bool case_insensitive);
+
+  // Adds the pattern unless that has been done.
+  Compiled compile(std::string_view source, bool case_insensitive);
+
+  base::RequestBudget& budget() const { return budget_; }
 
  private:
+  Compiled add_locked(std::string_view source, bool case_insensitive);
+  Compiled compile_first(std::string_view source, bool case_insensitive);
+
+  base::RequestBudget& budget_;
+  std::mutex mutex_;  // guards the rest
+  std::map<std::pair<std::string, bool>, Compiled> compiled_;
   int64_t instructions_ = 0;
+  size_t unicode_classes_ = 0;
+  uint64_t charged_ = 0;
 };
 
 }  // namespace korvel::dsl

@@ -33,5 +33,20 @@ TEST(TermRegexTest, SaysWhatIsWrongInOneLine) {
   }
 }
 
+TEST(TermRegexTest, BoundsTheUnicodeClassesOfAQuery) {
+  const auto classes = [](size_t count) {
+    std::string source = "\\\\p";  // a backslash and a p
+    for (size_t i = 0; i < count; ++i) source += i % 2 == 0 ? "|\\pN" : "|\\PN";
+    return source;
+  };
+  QueryPatterns patterns;
+  EXPECT_TRUE(patterns.add(classes(500), false));
+  EXPECT_TRUE(patterns.add(classes(12), true));
+  const auto refused = patterns.add("\\pN", false);
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error(), "Compiled regex exceeds size limit of 10485760 bytes.");
+  EXPECT_TRUE(patterns.compile(classes(500), false)) << "as often as it is used";
+}
+
 }  // namespace
 }  // namespace korvel::dsl

@@ -51,6 +51,13 @@ struct Text {
   std::string operator()(const LowerError::Postings& e) const {
     return fmt::format("reading postings from the index failed: {}", e.message);
   }
+  std::string operator()(const LowerError::SlowRegex& e) const {
+    return fmt::format("regex `{}` takes too long to compare with the words of the index",
+                       e.pattern);
+  }
+  std::string operator()(const LowerError::RequestOver&) const {
+    return "the request has ended before its query was lowered";
+  }
 };
 
 }  // namespace

@@ -29,6 +29,10 @@ struct LowerError {
     std::string pattern;
     std::string reason;
   };
+  // Comparing it with the terms takes too long.
+  struct SlowRegex {
+    std::string pattern;
+  };
   struct UnknownStructure {
     std::string name;
     std::string known;
@@ -51,9 +55,13 @@ struct LowerError {
     std::string message;
   };
 
-  using Cause = std::variant<PatternRule, NoPostingFamily, EmptyLiteral, base::LimitExceeded,
-                             BadRegex, UnknownStructure, RangeFilterUnsupported, Unlowerable,
-                             OnlyNegativeClauses, NoClauses, dsl::ArityError, Algebra, Postings>;
+  // The request ended before its query was lowered.
+  struct RequestOver {};
+
+  using Cause =
+      std::variant<PatternRule, NoPostingFamily, EmptyLiteral, base::LimitExceeded, BadRegex,
+                   UnknownStructure, RangeFilterUnsupported, Unlowerable, OnlyNegativeClauses,
+                   NoClauses, dsl::ArityError, Algebra, Postings, SlowRegex, RequestOver>;
 
   template <typename T>
   requires std::is_constructible_v<Cause, T> LowerError(T cause) : cause(std::move(cause)) {}

@@ -1,24 +1,53 @@
-// Finds the terms of a unit that an expression of a query matches.
+// Finds the terms of units that the patterns of a query match. The engine needs linear time, but a
+// pattern of 200 bytes can take a millisecond a term, so the search ends when it takes too long,
+// and also when its request is over.
+//
+// Threads: any number at once, each on units of its own. Lifetime: the patterns and the budget must
+// outlive it.
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <string_view>
 
-#include <re2/re2.h>
-
 #include "base/function_ref.h"
+#include "base/request_budget.h"
+#include "dsl/query_node.h"
+#include "dsl/term_regex.h"
 #include "index/unit_reader.h"
+#include "planner/lower_error.h"
 
 namespace korvel::planner {
 
 // The most terms of one unit that a pattern may match.
 inline constexpr uint64_t EXPANSION_MAX = 1024;
 
-// Calls `visit` with every matching term in byte order, until it returns false. `regex` comes from
-// dsl::compile_term_regex. Reads only the part of the dictionary where matches can stand.
-std::expected<void, index::IndexError> visit_matching_terms(
-    const index::UnitReader& unit, const re2::RE2& regex,
-    base::FunctionRef<bool(std::string_view)> visit);
+// How much longer than ordinary ones the patterns of a query may keep one thread busy. So a pattern
+// is refused for what it is, and not because the dictionary is large.
+inline constexpr std::chrono::seconds EXPANSION_TIME_MAX{5};
+
+class TermExpander {
+ public:
+  // All units and patterns share the time, which is that of all threads together.
+  TermExpander(dsl::QueryPatterns& patterns, base::RequestBudget& budget,
+               std::chrono::nanoseconds time_max = EXPANSION_TIME_MAX)
+      : patterns_(patterns), budget_(budget), time_max_(time_max) {}
+
+  // Calls `visit` with every matching term in byte order, until it returns false. Reads only the
+  // part of the dictionary where matches can stand.
+  std::expected<void, LowerError> visit_matching_terms(
+      const index::UnitReader& unit, const dsl::Regex& pattern,
+      base::FunctionRef<bool(std::string_view)> visit);
+
+  base::RequestBudget& budget() const { return budget_; }
+
+ private:
+  dsl::QueryPatterns& patterns_;
+  base::RequestBudget& budget_;
+  const std::chrono::nanoseconds time_max_;
+  std::atomic<int64_t> lost_ns_ = 0;
+};
 
 }  // namespace korvel::planner

@@ -8,13 +8,12 @@
 #include "algebra/buffered_stream.h"
 #include "algebra/operators.h"
 #include "algebra/position_list_stream.h"
+#include "algebra/repeat_stream.h"
 #include "base/result.h"
-#include "dsl/term_regex.h"
 #include "planner/any_stream.h"
 #include "planner/doc_set.h"
 #include "planner/gap_pattern.h"
 #include "planner/lower.h"
-#include "planner/term_expansion.h"
 
 namespace korvel::planner {
 
@@ -33,6 +32,9 @@ using Scopes = std::span<const StructureKind>;
 // of thousands of times.
 constexpr uint64_t TOTAL_EXPANSION_MAX = 256 * EXPANSION_MAX;
 
+// What a stream holds before it has read anything, roughly.
+constexpr uint64_t STREAM_BYTES = 1024;
+
 constexpr std::string_view CONTAINING_REASON =
     "`containing` selects structure regions rather than filtering positions, so it belongs to the "
     "passage layer (design/05 §5)";
@@ -46,11 +48,16 @@ Result single_or(StreamList streams, Join join) {
 
 class UnitLowering {
  public:
-  explicit UnitLowering(const index::UnitReader& unit) : unit_(unit) {}
+  UnitLowering(const index::UnitReader& unit, TermExpander& expander, base::BudgetShare& memory)
+      : unit_(unit), expander_(expander), memory_(memory) {}
 
   // `scopes` are the structures that the node's matches may not leave.
   Result lower(const QueryNode& node, Scopes scopes) {
-    return std::visit([&](const auto& value) { return lower_node(value, scopes); }, node.value);
+    KORVEL_TRY(stream, std::visit([&](const auto& value) { return lower_node(value, scopes); },
+                                  node.value));
+    // The positions of `[]` are shared by all streams.
+    return std::holds_alternative<dsl::Any>(node.value) ? std::move(stream)
+                                                        : paid(std::move(stream));
   }
 
   const std::vector<std::string>& capture_names() const { return captures_.names(); }
@@ -89,12 +96,34 @@ class UnitLowering {
   }
 
   Result lower_gap_pattern(const GapPattern& pattern) {
-    StreamList elements;
-    for (const QueryNode* element : pattern.elements) {
-      KORVEL_TRY(stream, lower(*element, {}));
-      elements.push_back(std::move(stream));
-    }
+    KORVEL_TRY(elements, lower_arguments(pattern.elements, {}));
     return algebra::ops::gapped_sequence(std::move(elements), pattern.gaps);
+  }
+
+  // [word="a"]{250} is 250 arguments and can stand in brackets with a {250} of their own, so each
+  // that repeats the one before it costs next to nothing.
+  std::expected<StreamList, LowerError> lower_arguments(std::span<const QueryNode* const> nodes,
+                                                        Scopes scopes) {
+    StreamList streams;
+    streams.reserve(nodes.size());
+    algebra::WindowStream* repeated = nullptr;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+      if (i > 0 && *nodes[i] == *nodes[i - 1]) {
+        streams.push_back(std::make_unique<algebra::RepeatStream>(*repeated));
+        continue;
+      }
+      KORVEL_TRY(stream, lower_argument(*nodes[i], scopes));
+      repeated = stream.get();
+      streams.push_back(std::move(stream));
+    }
+    return streams;
+  }
+
+  Result lower_argument(const QueryNode& node, Scopes scopes) {
+    const auto* cut = std::get_if<dsl::Cut>(&node.value);
+    if (cut == nullptr) return lower(node, scopes);
+    KORVEL_TRY(kind, lower::structure_kind(cut->structure.name));
+    return unit_.structure_starts(static_cast<uint16_t>(kind));
   }
 
   Result confine(Result stream, Scopes scopes) {
@@ -107,18 +136,9 @@ class UnitLowering {
   }
 
   Result lower_operator(const dsl::Op& op, Scopes scopes) {
-    StreamList arguments;
-    arguments.reserve(op.args.size());
-    for (const QueryNode& arg : op.args) {
-      if (const auto* cut = std::get_if<dsl::Cut>(&arg.value)) {
-        KORVEL_TRY(kind, lower::structure_kind(cut->structure.name));
-        KORVEL_TRY(boundaries, unit_.structure_starts(static_cast<uint16_t>(kind)));
-        arguments.push_back(std::move(boundaries));
-      } else {
-        KORVEL_TRY(argument, lower(arg, scopes));
-        arguments.push_back(std::move(argument));
-      }
-    }
+    std::vector<const QueryNode*> nodes;
+    for (const QueryNode& arg : op.args) nodes.push_back(&arg);
+    KORVEL_TRY(arguments, lower_arguments(nodes, scopes));
     return algebra::ops::new_operator(op.kind, std::move(arguments), op.range, op.k);
   }
 
@@ -175,10 +195,8 @@ class UnitLowering {
     std::vector<std::string>& terms = at->second;
     if (!added) return &terms;
 
-    const auto compiled = regexes_.compile(regex.source, regex.case_insensitive);
-    if (!compiled) return std::unexpected(LowerError::BadRegex{regex.source, compiled.error()});
     uint64_t count = 0;
-    KORVEL_TRY_VOID(visit_matching_terms(unit_, **compiled, [&](std::string_view term) {
+    KORVEL_TRY_VOID(expander_.visit_matching_terms(unit_, regex, [&](std::string_view term) {
       if (++count <= EXPANSION_MAX) terms.emplace_back(term);
       return true;
     }));
@@ -191,7 +209,17 @@ class UnitLowering {
     return std::unexpected(base::LimitExceeded{base::LimitKind::RegexExpansion, count, bound});
   }
 
-  Result term_stream(const std::string& term) { return unit_.position_stream(term); }
+  Result term_stream(const std::string& term) {
+    KORVEL_TRY(stream, unit_.position_stream(term));
+    return paid(std::move(stream));
+  }
+
+  // The stream, which pays for itself from now on.
+  Result paid(Stream stream) {
+    if (!memory_.hold(STREAM_BYTES)) return std::unexpected(LowerError::RequestOver{});
+    stream->set_budget(memory_);
+    return stream;
+  }
 
   std::expected<StreamList, LowerError> term_streams(const std::vector<std::string>& terms) {
     StreamList streams;
@@ -246,8 +274,9 @@ class UnitLowering {
   }
 
   const index::UnitReader& unit_;
+  TermExpander& expander_;
+  base::BudgetShare& memory_;
   CaptureTable captures_;
-  dsl::QueryRegexCompiler regexes_;
   std::map<std::pair<std::string, bool>, std::vector<std::string>> expansions_;
   uint64_t expanded_terms_ = 0;
   std::shared_ptr<PositionRun> positions_ = std::make_shared<PositionRun>();
@@ -256,11 +285,21 @@ class UnitLowering {
 }  // namespace
 
 std::expected<LoweredQuery, LowerError> lower_unit_query(const index::UnitReader& unit,
-                                                         const QueryNode& query) {
+                                                         const QueryNode& query,
+                                                         TermExpander& expander) {
   KORVEL_TRY_VOID(query.validate());
-  UnitLowering lowering(unit);
+  auto memory = std::make_unique<base::BudgetShare>(expander.budget());
+  UnitLowering lowering(unit, expander, *memory);
   KORVEL_TRY(stream, lowering.lower(query, {}));
-  return LoweredQuery{std::move(stream), lowering.capture_names()};
+  return LoweredQuery{std::move(memory), std::move(stream), lowering.capture_names()};
+}
+
+std::expected<LoweredQuery, LowerError> lower_unit_query(const index::UnitReader& unit,
+                                                         const QueryNode& query) {
+  base::RequestBudget& budget = base::RequestBudget::unlimited();
+  dsl::QueryPatterns patterns(budget);
+  TermExpander expander(patterns, budget);
+  return lower_unit_query(unit, query, expander);
 }
 
 }  // namespace korvel::planner

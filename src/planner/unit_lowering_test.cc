@@ -91,6 +91,26 @@ TEST_F(UnitLowering, AlternativesOfAGapStayInsideTheScope) {
   EXPECT_THAT(cqp(R"([word="old"] []{1,2} [word="pump"] within sentence)"), ElementsAre(2));
 }
 
+// 62,500 streams with windows of their own would take gigabytes.
+TEST_F(UnitLowering, RepeatedElementsShareTheirWindows) {
+  base::MemoryPurse purse(0);
+  base::RequestBudget budget(purse);  // one free step
+  dsl::QueryPatterns patterns(budget);
+  TermExpander expander(patterns, budget);
+  for (const std::string_view text :
+       {R"(([word!="pump"]{250}){250})", R"(([word!="pump"]{250}){250} within sentence)",
+        R"((([word="s.*"] []{0,3} [word="s.*"]){100}){200})"}) {
+    const auto lowered = lower_unit_query(unit_, *dsl::cqp::parse(text), expander);
+    ASSERT_TRUE(lowered) << lowered.error().message();
+    EXPECT_THAT(doc_set::collect_docnos(*lowered->stream), ElementsAre());
+  }
+  EXPECT_FALSE(budget.is_over());
+
+  EXPECT_THAT(cqp(R"([word!="pump"]{2})"), ElementsAre(0, 2, 3));
+  EXPECT_THAT(cqp(R"(([word!="pump"]{2}){2})"), ElementsAre(3));
+  EXPECT_THAT(cqp(R"(x:([word="steam"]){2} [word="and"])"), ElementsAre(3));
+}
+
 TEST_F(UnitLowering, Refusals) {
   const auto over = [](QueryNode child) {
     return QueryNode{dsl::Scope{dsl::ScopeKind::Containing, {"s"}, std::move(child)}};
@@ -140,8 +160,36 @@ TEST_F(WideVocabulary, BoundsWhatAPatternExpandsTo) {
             "regex/wildcard expansion exceeded: 1025 > 1024 (raise the setting "
             "`limits.max_regex_expansion`)");
   EXPECT_THAT(cqp(R"q([word="a([^4].*|4.+)"])q"), ElementsAre(0)) << "all but one";
-  EXPECT_THAT(refusal(*dsl::cqp::parse(R"q(([word="a([^4].*|4.+)"]{100}){3})q")),
+  EXPECT_THAT(cqp(R"q(([word="a([^4].*|4.+)"]{250}){250})q"), ElementsAre())
+      << "a repeated pattern counts once";
+
+  std::string mentions;
+  for (const int count : {128, 127, 2}) {
+    mentions += "(";
+    for (int i = 0; i < count; ++i) mentions += R"q([word="a([^4].*|4.+)"] "b0" )q";
+    mentions += ")";
+  }
+  EXPECT_THAT(refusal(*dsl::cqp::parse(mentions)),
               testing::StartsWith("regex/wildcard expansion exceeded: 263168 > 262144"));
+}
+
+TEST_F(WideVocabulary, EndsASearchForTermsThatTakesTooLong) {
+  const dsl::Regex pattern{.source = "a.*x"};
+  const auto search = [&](TermExpander& expander) {
+    const auto found = expander.visit_matching_terms(unit_, pattern, [](auto) { return true; });
+    return found ? "searched" : found.error().message();
+  };
+  dsl::QueryPatterns patterns;
+  TermExpander patient(patterns, base::RequestBudget::unlimited());
+  EXPECT_EQ(search(patient), "searched");
+  TermExpander hasty(patterns, base::RequestBudget::unlimited(), std::chrono::nanoseconds(-1));
+  EXPECT_EQ(search(hasty), "regex `a.*x` takes too long to compare with the words of the index");
+
+  base::MemoryPurse purse(0);
+  base::RequestBudget abandoned(purse);
+  abandoned.abandon();
+  TermExpander pointless(patterns, abandoned);
+  EXPECT_EQ(search(pointless), "the request has ended before its query was lowered");
 }
 
 TEST_F(WideVocabulary, TermsWithAColonAreNotAnalyzed) {

@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "algebra/operators.h"
+#include "base/fork_join.h"
 #include "planner/doc_set.h"
 #include "planner/unit_lowering.h"
 #include "server/query/term_union.h"
@@ -22,8 +23,10 @@ IndexResult<Stream> to_index_result(std::expected<Stream, algebra::AlgebraError>
   return *std::move(stream);
 }
 
+// The stream draws on `memory`.
 IndexResult<Stream> selection_stream(const index::UnitReader& unit,
-                                     const coordinator::Selection& selection) {
+                                     const coordinator::Selection& selection,
+                                     base::BudgetShare& memory) {
   const bool is_phrase = selection.kind == SelectionKind::Phrase;
   algebra::StreamList arguments;
   if (!is_phrase) {
@@ -35,30 +38,15 @@ IndexResult<Stream> selection_stream(const index::UnitReader& unit,
   }
   for (const std::string& term : selection.terms) {
     KORVEL_TRY(positions, unit.position_stream(term));
+    positions->set_budget(memory);
     arguments.push_back(std::move(positions));
   }
-  return to_index_result(algebra::ops::build_operator(
-      is_phrase ? dsl::OpKind::SequenceImm : dsl::OpKind::WithinStruct, std::move(arguments),
-      is_phrase ? 0 : static_cast<int32_t>(selection.range), 0));
-}
-
-Result<Stream> query_stream(const index::UnitReader& unit, const coordinator::UnitQuery& plan) {
-  if (!plan.query) return selection_stream(unit, *plan.selection);
-  auto lowered = planner::lower_unit_query(unit, *plan.query);
-  if (!lowered) return std::unexpected(ServerError::QueryPlan{lowered.error().message()});
-  return std::move(lowered->stream);
-}
-
-Result<std::vector<uint32_t>> stream_docnos(const index::UnitReader& unit,
-                                            const coordinator::UnitQuery& plan) {
-  KORVEL_TRY(stream, query_stream(unit, plan));
-  std::vector<uint32_t> docnos = planner::doc_set::collect_docnos(*stream);
-  KORVEL_TRY_VOID(unit.stream_status());
-  if (!docnos.empty() && docnos.back() >= unit.doc_count()) {
-    return internal_failure(fmt::format(
-        "unit has no doc_version for docno {} — segment is inconsistent", docnos.back()));
-  }
-  return docnos;
+  KORVEL_TRY(stream,
+             to_index_result(algebra::ops::build_operator(
+                 is_phrase ? dsl::OpKind::SequenceImm : dsl::OpKind::WithinStruct,
+                 std::move(arguments), is_phrase ? 0 : static_cast<int32_t>(selection.range), 0)));
+  stream->set_budget(memory);
+  return stream;
 }
 
 // The words that are not terms; none unless every term is a word. `words` ascend.
@@ -73,6 +61,15 @@ std::optional<std::vector<TermProbe>> words_beyond(std::span<const std::string> 
 }
 
 }  // namespace
+
+MatchFinder::MatchFinder(const coordinator::UnitQuery& plan, const index::PinnedStats& stats,
+                         const ScoringTerms& terms)
+    : plan_(plan),
+      stats_(stats),
+      terms_(terms),
+      patterns_(plan.patterns ? plan.patterns : std::make_shared<dsl::QueryPatterns>(*plan.budget)),
+      expander_(*patterns_, *plan.budget,
+                planner::EXPANSION_TIME_MAX * base::ForkJoinPool::shared().threads()) {}
 
 void MatchFinder::read_query(uint32_t analyzer_version) const {
   reading_.analyzer_version = analyzer_version;
@@ -110,8 +107,28 @@ Result<std::vector<uint32_t>> MatchFinder::docnos(const QueryUnit& unit) const {
   KORVEL_TRY(any_term, matches_any_term(unit));
   if (any_term) return union_docnos(terms_, unit);
   const Reading* reading = reading_for(unit);
-  if (reading != nullptr && reading->phrase) return reading->phrase->docnos(unit);
-  return stream_docnos(unit.reader(), plan_);
+  if (reading != nullptr && reading->phrase) return reading->phrase->docnos(unit, *plan_.budget);
+  return stream_docnos(unit.reader());
+}
+
+Result<std::vector<uint32_t>> MatchFinder::stream_docnos(const index::UnitReader& unit) const {
+  planner::LoweredQuery lowered;
+  if (plan_.query) {
+    auto query = planner::lower_unit_query(unit, *plan_.query, expander_);
+    if (!query) return std::unexpected(ServerError::QueryPlan{query.error().message()});
+    lowered = *std::move(query);
+  } else {
+    lowered.memory = std::make_unique<base::BudgetShare>(*plan_.budget);
+    KORVEL_TRY_ASSIGN(lowered.stream, selection_stream(unit, *plan_.selection, *lowered.memory));
+  }
+  std::vector<uint32_t> docnos = planner::doc_set::collect_docnos(*lowered.stream);
+  KORVEL_TRY_VOID(check_goes_on(*plan_.budget));
+  KORVEL_TRY_VOID(unit.stream_status());
+  if (!docnos.empty() && docnos.back() >= unit.doc_count()) {
+    return internal_failure(fmt::format(
+        "unit has no doc_version for docno {} — segment is inconsistent", docnos.back()));
+  }
+  return docnos;
 }
 
 }  // namespace korvel::server::query

@@ -5,11 +5,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
 
 #include "coordinator/unit_query.h"
+#include "planner/term_expansion.h"
 #include "server/common/server_error.h"
 #include "server/query/phrase_matcher.h"
 #include "server/query/scoring_terms.h"
@@ -26,8 +28,7 @@ inline bool is_bag_of_terms(const coordinator::UnitQuery& plan) {
 class MatchFinder {
  public:
   MatchFinder(const coordinator::UnitQuery& plan, const index::PinnedStats& stats,
-              const ScoringTerms& terms)
-      : plan_(plan), stats_(stats), terms_(terms) {}
+              const ScoringTerms& terms);
 
   // Whether the matches are just the documents that hold a term of the plan.
   Result<bool> matches_any_term(const QueryUnit& unit) const;
@@ -49,10 +50,13 @@ class MatchFinder {
   // nullptr for a unit with another analyzer than the first one asked about.
   const Reading* reading_for(const QueryUnit& unit) const;
   void read_query(uint32_t analyzer_version) const;
+  Result<std::vector<uint32_t>> stream_docnos(const index::UnitReader& unit) const;
 
   const coordinator::UnitQuery& plan_;
   const index::PinnedStats& stats_;
   const ScoringTerms& terms_;
+  const std::shared_ptr<dsl::QueryPatterns> patterns_;
+  mutable planner::TermExpander expander_;
   mutable std::once_flag read_;
   mutable Reading reading_;
 };

@@ -13,6 +13,7 @@ IndexResult<std::span<HeldTerm>> MatchScorer::held_terms() {
 }
 
 IndexStatus MatchScorer::move_to(uint32_t docno) {
+  KORVEL_TRY_VOID(check_goes_on(*terms_.budget));
   KORVEL_TRY(held, held_terms());
   docno_ = docno;
   present_.clear();
@@ -63,6 +64,7 @@ IndexStatus MatchScorer::read_positions() {
   if (!proximity_) proximity_ = terms_.proximity;
   positions_.assign(terms_.probes.size(), {});
   for (HeldTerm* term : present_) {
+    if (proximity_->is_repeated(term->index)) continue;
     KORVEL_TRY_ASSIGN(positions_[term->index], term->walk.positions());
   }
   return {};

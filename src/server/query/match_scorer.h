@@ -25,6 +25,7 @@ class MatchScorer {
   IndexResult<std::span<HeldTerm>> held_terms();
 
   // Goes to a document of the unit, not before the last one. What follows is about that document.
+  // Fails when the request is over.
   IndexStatus move_to(uint32_t docno);
 
   // The terms that it holds, in the plan's order.
@@ -53,7 +54,7 @@ class MatchScorer {
   std::vector<HeldTerm*> present_;
   std::vector<uint32_t> frequencies_;
   std::vector<double> idfs_;
-  std::vector<std::span<const uint32_t>> positions_;  // of every term of the plan
+  std::vector<std::span<const uint32_t>> positions_;  // of every term of the plan, once
 };
 
 }  // namespace korvel::server::query

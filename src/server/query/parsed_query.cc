@@ -26,13 +26,19 @@ ParsedQuery parse_terms(uint32_t analyzer_version, const QueryParams& params) {
 }
 
 Result<ParsedQuery> parse_text(std::span<const QueryUnit> units, const QueryParams& params) {
-  auto node = params.lucene ? dsl::lucene::parse(params.query) : dsl::cqp::parse(params.query);
+  auto patterns = std::make_shared<dsl::QueryPatterns>(*params.budget);
+  auto node =
+      params.lucene ? dsl::lucene::parse(params.query) : dsl::cqp::parse(params.query, *patterns);
+  if (params.budget->is_over()) return internal_failure("the request has ended");
   if (!node) return invalid_request(node.error().render(params.query));
   // The sparse leg takes the terms without lowering the query, so no pattern is too wide for it.
+  planner::TermExpander expander(*patterns, *params.budget);
   auto terms = query::collect_query_terms(
-      units, *node, params.sparse ? query::PatternTerms::All : query::PatternTerms::UpToRefusal);
+      units, *node, params.sparse ? query::PatternTerms::All : query::PatternTerms::UpToRefusal,
+      expander);
   if (!terms) return std::unexpected<ServerError>(ServerError::QueryPlan{terms.error().message()});
-  return ParsedQuery{.terms = *std::move(terms), .query = *std::move(node)};
+  return ParsedQuery{
+      .terms = *std::move(terms), .query = *std::move(node), .patterns = std::move(patterns)};
 }
 
 std::optional<schema::RawBound> raw_bound(std::string_view text, bool inclusive) {
@@ -78,6 +84,7 @@ Result<coordinator::UnitQuery> plan_text_query(ParsedQuery parsed, const QueryPa
       .terms = std::move(parsed.terms),
       .selection = std::move(parsed.selection),
       .query = std::move(parsed.query),
+      .patterns = std::move(parsed.patterns),
       .score_mode = params.pff ? coordinator::ScoreMode::Bm25Pff : coordinator::ScoreMode::Bm25,
       .k = effective_k(params.k),
       .filters = params.filters,

@@ -22,6 +22,7 @@ struct ParsedQuery {
   // request's terms, analyzed, in their order and with their repeats.
   std::vector<std::string> terms;
   std::optional<dsl::QueryNode> query{};
+  std::shared_ptr<dsl::QueryPatterns> patterns{};  // of `query`
   std::optional<coordinator::Selection> selection{};
 
   // A request without query text whose terms gave no token.

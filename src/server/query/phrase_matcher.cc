@@ -33,7 +33,8 @@ PhraseMatcher::PhraseMatcher(std::span<const std::string> words, const index::Pi
   std::ranges::sort(words_, {}, &Word::doc_freq);
 }
 
-IndexResult<std::vector<uint32_t>> PhraseMatcher::docnos(const QueryUnit& unit) const {
+IndexResult<std::vector<uint32_t>> PhraseMatcher::docnos(const QueryUnit& unit,
+                                                         const base::RequestBudget& budget) const {
   std::vector<uint32_t> docnos;
   if (!std::ranges::all_of(words_, [&](const Word& word) { return word.probe.may_be_in(unit); })) {
     return docnos;
@@ -49,6 +50,7 @@ IndexResult<std::vector<uint32_t>> PhraseMatcher::docnos(const QueryUnit& unit) 
   for (uint32_t target = 0;;) {
     KORVEL_TRY(docno, seek_shared(walks, target));
     if (docno == NO_DOCUMENT) return docnos;
+    KORVEL_TRY_VOID(check_goes_on(budget));
     KORVEL_TRY(matches, follow_one_another(walks, starts));
     if (matches) docnos.push_back(docno);
     target = docno + 1;

@@ -19,8 +19,9 @@ class PhraseMatcher {
   // At least one word. The statistics only decide which of them is looked for first.
   PhraseMatcher(std::span<const std::string> words, const index::PinnedStats& stats);
 
-  // Ascending.
-  IndexResult<std::vector<uint32_t>> docnos(const QueryUnit& unit) const;
+  // Ascending. Fails when the request is over.
+  IndexResult<std::vector<uint32_t>> docnos(const QueryUnit& unit,
+                                            const base::RequestBudget& budget) const;
 
  private:
   struct Word {

@@ -8,6 +8,7 @@ namespace korvel::server::query {
 IndexResult<ScoringTerms> ScoringTerms::create(const coordinator::UnitQuery& plan,
                                                const index::PinnedStats& stats) {
   ScoringTerms terms;
+  terms.budget = plan.budget;
   terms.probes = std::vector<TermProbe>(plan.terms.begin(), plan.terms.end());
   KORVEL_TRY_ASSIGN(terms.idfs, index::score::resolve_idfs(plan.terms, stats));
   if (plan.score_mode == coordinator::ScoreMode::Bm25Pff) {

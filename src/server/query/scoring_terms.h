@@ -45,7 +45,8 @@ struct ScoringTerms {
     return index::score::length_norm(length, average_length, bm25);
   }
 
-  std::vector<TermProbe> probes;  // the plan's terms, repeated ones too
+  const base::RequestBudget* budget;  // the plan's; whoever scores many documents heeds it
+  std::vector<TermProbe> probes;      // the plan's terms, repeated ones too
   std::vector<double> idfs;
   std::optional<index::ProximityScorer> proximity;  // for units to copy; none under plain BM25
   index::Bm25Params bm25;

@@ -94,13 +94,15 @@ class StretchMembers {
 };
 
 // Calls `on_posting(term, slot, docno, frequency)` for all postings of a stretch, then
-// `on_document(slot, docno)` for its documents in order, and so on to the end of the unit.
+// `on_document(slot, docno)` for its documents in order, and so on to the end of the unit. Fails
+// when the request is over.
 template <typename OnPosting, typename OnDocument>
-IndexStatus walk_stretches(std::span<HeldTerm> terms, OnPosting on_posting,
-                           OnDocument on_document) {
+IndexStatus walk_stretches(std::span<HeldTerm> terms, const base::RequestBudget& budget,
+                           OnPosting on_posting, OnDocument on_document) {
   for (HeldTerm& term : terms) KORVEL_TRY_VOID(term.walk.seek(0));
   StretchMembers members;
   while (true) {
+    KORVEL_TRY_VOID(check_goes_on(budget));
     uint32_t first = NO_DOCUMENT;
     for (const HeldTerm& term : terms) first = std::min(first, term.walk.doc());
     if (first == NO_DOCUMENT) return {};
@@ -128,7 +130,7 @@ IndexResult<uint64_t> rank_several_terms(MatchRanker& ranker, std::span<HeldTerm
   double threshold = ranker.threshold();
   uint64_t count = 0;
   KORVEL_TRY_VOID(walk_stretches(
-      terms,
+      terms, *ranker.terms().budget,
       [&](const HeldTerm& term, uint32_t slot, uint32_t docno, double frequency) {
         const double norm = bm25.base + bm25.per_token * lengths[docno];
         sums[slot] += bm25.weight(term.idf) * frequency / (frequency + norm);
@@ -149,7 +151,7 @@ IndexResult<std::vector<uint32_t>> union_docnos(const ScoringTerms& terms, const
   KORVEL_TRY(held, terms.open(unit));
   std::vector<uint32_t> docnos;
   KORVEL_TRY_VOID(walk_stretches(
-      held, [](const HeldTerm&, uint32_t, uint32_t, uint32_t) {},
+      held, *terms.budget, [](const HeldTerm&, uint32_t, uint32_t, uint32_t) {},
       [&](uint32_t, uint32_t docno) {
         docnos.push_back(docno);
         return IndexStatus();

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "algebra/gallop.h"
+#include "base/request_budget.h"
 #include "base/result.h"
 #include "index/postings_cursor.h"
 
@@ -19,6 +20,13 @@ namespace korvel::server::query {
 template <typename T>
 using IndexResult = std::expected<T, index::IndexError>;
 using IndexStatus = IndexResult<void>;
+
+// For long loops: fails once nobody waits for the request's answer or its memory is used up.
+inline IndexStatus check_goes_on(const base::RequestBudget& budget) {
+  if (!budget.is_over()) return {};
+  return std::unexpected(
+      index::IndexError(index::IndexError::Kind::Backing, "the request is over"));
+}
 
 class TermWalk {
  public:

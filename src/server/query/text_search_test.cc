@@ -134,8 +134,9 @@ class PlainModel {
     MaterializedHit hit{.score = sections.empty() ? 0 : sections.front().score};
     for (const index::ScoredSection& section : sections) {
       const uint32_t begin = tokens.start(section.first - 1);
-      Passage passage{.heading_path = index::structure::heading_path(
-                          segment_.structure.spans_of(docno), section.section),
+      const auto headings =
+          index::structure::heading_path(segment_.structure.sections_of(docno), section.section);
+      Passage passage{.heading_path = {headings.begin(), headings.end()},
                       .text = text.substr(begin, tokens.end(section.last - 1) - begin),
                       .score = section.score,
                       .ordinal = section.section,
@@ -348,6 +349,13 @@ TEST_F(TextSearchTest, CountsTheHitsOfEachUnitForASelection) {
   EXPECT_TRUE(run(fixture, params).error().message().contains("top-k exceeded: 10001 > 10000"));
 }
 
+Terms terms_of(std::span<const QueryUnit> units, const dsl::QueryNode& query,
+               PatternTerms pattern_terms) {
+  dsl::QueryPatterns patterns;
+  planner::TermExpander expander(patterns, base::RequestBudget::unlimited());
+  return collect_query_terms(units, query, pattern_terms, expander).value();
+}
+
 TEST_F(TextSearchTest, CollectsTheTermsThatAQueryTextCanMatch) {
   UnitFixture plain(*db_);
   plain.add_segment(documents_of({"red pumps leak", "blue valve"}));
@@ -371,9 +379,7 @@ TEST_F(TextSearchTest, CollectsTheTermsThatAQueryTextCanMatch) {
            {R"(a:"blue valve" [word="RE." %c] within sentence)", false, {"blue", "red", "valve"}},
            {R"([lemma="pump"] [])", false, {}},
        }) {
-    EXPECT_EQ(collect_query_terms(units, parse(text, lucene), PatternTerms::UpToRefusal).value(),
-              terms)
-        << text;
+    EXPECT_EQ(terms_of(units, parse(text, lucene), PatternTerms::UpToRefusal), terms) << text;
   }
 }
 
@@ -384,8 +390,8 @@ TEST_F(TextSearchTest, StopsCollectingAPatternThatWillBeRefused) {
   fixture.add_segment(documents_of({text}));
   const OpenUnits opened = fixture.open();
   const dsl::QueryNode query = parse(R"([word=".*"])", false);
-  EXPECT_EQ(collect_query_terms(opened.units, query, PatternTerms::UpToRefusal)->size(), 1025U);
-  EXPECT_EQ(collect_query_terms(opened.units, query, PatternTerms::All)->size(), 3000U);
+  EXPECT_EQ(terms_of(opened.units, query, PatternTerms::UpToRefusal).size(), 1025U);
+  EXPECT_EQ(terms_of(opened.units, query, PatternTerms::All).size(), 3000U);
   EXPECT_TRUE(run(fixture, {.query = R"([word=".*"])"}).error().message().contains("3000 > 1024"));
 }
 

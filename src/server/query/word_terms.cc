@@ -6,15 +6,14 @@
 #include <utility>
 
 #include "base/result.h"
-#include "dsl/term_regex.h"
 #include "planner/lower.h"
-#include "planner/term_expansion.h"
 #include "server/query/term_probe.h"
 
 namespace korvel::server::query {
 namespace {
 
 using TermSet = std::set<std::string, std::less<>>;
+using LowerStatus = std::expected<void, planner::LowerError>;
 
 // What a query asks of words, without what it excludes.
 struct WantedWords {
@@ -87,15 +86,16 @@ IndexStatus add_literal_terms(std::span<const QueryUnit> units, const WantedWord
   return {};
 }
 
-IndexStatus add_matching_terms(std::span<const QueryUnit> units, const re2::RE2& pattern,
-                               PatternTerms pattern_terms, TermSet& terms) {
+LowerStatus add_matching_terms(std::span<const QueryUnit> units, const dsl::Regex& pattern,
+                               PatternTerms pattern_terms, planner::TermExpander& expander,
+                               TermSet& terms) {
   for (const QueryUnit& unit : units) {
     uint64_t count = 0;
     const auto refused = [&] {
       return pattern_terms == PatternTerms::UpToRefusal && count > planner::EXPANSION_MAX;
     };
     KORVEL_TRY_VOID(
-        planner::visit_matching_terms(unit.reader(), pattern, [&](std::string_view term) {
+        expander.visit_matching_terms(unit.reader(), pattern, [&](std::string_view term) {
           if (!terms.contains(term)) terms.emplace(term);
           ++count;
           return !refused();
@@ -105,16 +105,13 @@ IndexStatus add_matching_terms(std::span<const QueryUnit> units, const re2::RE2&
   return {};
 }
 
-IndexStatus add_pattern_terms(std::span<const QueryUnit> units, const WantedWords& words,
-                              PatternTerms pattern_terms, TermSet& terms) {
-  dsl::QueryRegexCompiler compiler;
+LowerStatus add_pattern_terms(std::span<const QueryUnit> units, const WantedWords& words,
+                              PatternTerms pattern_terms, planner::TermExpander& expander,
+                              TermSet& terms) {
   std::set<std::pair<std::string_view, bool>> seen;
   for (const dsl::Regex* pattern : words.patterns) {
     if (!seen.emplace(pattern->source, pattern->case_insensitive).second) continue;
-    // It is for lowering to refuse one that does not compile.
-    if (const auto compiled = compiler.compile(pattern->source, pattern->case_insensitive)) {
-      KORVEL_TRY_VOID(add_matching_terms(units, **compiled, pattern_terms, terms));
-    }
+    KORVEL_TRY_VOID(add_matching_terms(units, *pattern, pattern_terms, expander, terms));
   }
   return {};
 }
@@ -122,12 +119,13 @@ IndexStatus add_pattern_terms(std::span<const QueryUnit> units, const WantedWord
 }  // namespace
 
 std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms(
-    std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms) {
+    std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms,
+    planner::TermExpander& expander) {
   WantedWords words;
   collect_word_terms(query, words);
   TermSet terms;
   KORVEL_TRY_VOID(add_literal_terms(units, words, terms));
-  KORVEL_TRY_VOID(add_pattern_terms(units, words, pattern_terms, terms));
+  KORVEL_TRY_VOID(add_pattern_terms(units, words, pattern_terms, expander, terms));
   return std::vector(terms.begin(), terms.end());
 }
 

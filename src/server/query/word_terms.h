@@ -12,6 +12,7 @@
 
 #include "dsl/query_node.h"
 #include "planner/lower_error.h"
+#include "planner/term_expansion.h"
 #include "server/view/query_unit.h"
 
 namespace korvel::server::query {
@@ -25,7 +26,8 @@ enum class PatternTerms : uint8_t {
 
 // Ascending, each once.
 std::expected<std::vector<std::string>, planner::LowerError> collect_query_terms(
-    std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms);
+    std::span<const QueryUnit> units, const dsl::QueryNode& query, PatternTerms pattern_terms,
+    planner::TermExpander& expander);
 
 // `terms` and those of all the query's words, whether a unit has them or not. Ascending, each once.
 std::vector<std::string> with_literal_terms(std::vector<std::string> terms,
