@@ -10,6 +10,7 @@
 #include "storage/bundle/bundle_format.h"
 #include "storage/bundle/bundle_mapping.h"
 #include "storage/bundle/bundle_proof.h"
+#include "storage/bundle/damaged_tables.h"
 #include "storage/bundle/derived_pass_lane.h"
 #include "storage/bundle/text_object.h"
 #include "storage/database/segment_markers.h"
@@ -178,6 +179,10 @@ Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expect
   }
   KORVEL_TRY(segment, unpack(bundle, text_elided));
   auto installed = install(db, expected, digest, segment);
+  // It ends at the first table that it can't read, and there may be another.
+  while (!installed && drop_damaged_tables(db).value_or(0) != 0) {
+    installed = install(db, expected, digest, segment);
+  }
   const auto* unreadable = installed ? nullptr : installed.error().as<StorageError::Corrupt>();
   // As an engine error, or the caller would blame the sender of the bundle.
   if (unreadable != nullptr) return std::unexpected(peladb::DbError::io(unreadable->what));

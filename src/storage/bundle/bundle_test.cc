@@ -248,15 +248,18 @@ TEST_P(BundleByLocality, RepairsADamagedCopy) {
 // Where it can't be read now, it may be readable again in a moment.
 TEST_F(Bundle, KeepsACopyThatItCannotRead) {
   const base::TempDir directory;
-  const auto store = open_storage(directory);
+  auto store = open_storage(directory);
   record_ = store_segment(*store, "docs", 1, sample_segment(300).index).value();
   digest_ = encode_bundle(bucket_, *store, record_)->digest;
   bytes_ = fetch_bundle_bytes(bucket_, digest_).value();
   const SlotContents good = slot_contents(*store, record_.segment);
   for (const std::string_view lane : {"d_doc", "t_pos", "t_imp"}) {
-    flip_a_byte_of_the_table(directory.path(), lane);
+    store.reset();  // and with it the open tables
+    store = open_storage(directory);
+    const std::filesystem::path table = table_of_lane(directory.path(), lane);
+    std::filesystem::rename(table, directory.file("away"));
     const auto refused = hydrate_bundle(*store, record_, digest_, bytes_);
-    flip_a_byte_of_the_table(directory.path(), lane);
+    std::filesystem::rename(directory.file("away"), table);
     ASSERT_FALSE(refused) << lane;
     EXPECT_TRUE(refused.error().is<StorageError::Pela>()) << failure_of(refused);
     EXPECT_TRUE(writer::read_base_descriptor(*store, record_.segment).value()) << lane;

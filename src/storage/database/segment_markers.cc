@@ -52,25 +52,28 @@ Status write_text_object_index(StorageDb& db, const SlotLock& slot, const TextIn
   return replace_ranges(db, {&range, 1});
 }
 
-Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment) {
+Result<bool> any_listed(const StorageDb& db, ListedFilter is_wanted) {
   KORVEL_TRY(legacy, scan_meta_prefix(db, keys::REGION_MANIFEST_V1));
   for (const auto& [key, value] : legacy) {
     KORVEL_TRY(manifest, region_manifest::decode_v1(value));
     for (const region_manifest::LegacyNamespace& entry : manifest.namespaces) {
-      if (std::ranges::find(entry.segments, segment) != entry.segments.end()) return true;
+      for (const SegmentRef& segment : entry.segments) {
+        if (is_wanted({.segment = segment, .format_version = 0})) return true;
+      }
     }
   }
   KORVEL_TRY(current, scan_meta_prefix(db, keys::REGION_MANIFEST_V2));
   for (const auto& [key, value] : current) {
     KORVEL_TRY(manifest, region_manifest::decode_v2(value));
     for (const ManifestNamespace& entry : manifest.namespaces) {
-      if (std::ranges::find(entry.segments, segment, &SegmentRecord::segment) !=
-          entry.segments.end()) {
-        return true;
-      }
+      if (std::ranges::any_of(entry.segments, is_wanted)) return true;
     }
   }
   return false;
+}
+
+Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment) {
+  return any_listed(db, [&](const SegmentRecord& listed) { return listed.segment == segment; });
 }
 
 Result<std::vector<MetaRecord>> scan_meta_prefix(const StorageDb& db, std::string_view prefix) {

@@ -10,8 +10,10 @@
 #include <string_view>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "storage/database/storage_db.h"
 #include "storage/format/base_descriptor.h"
+#include "storage/format/segment_record.h"
 #include "storage/format/segment_ref.h"
 #include "storage/format/text_index.h"
 
@@ -36,8 +38,11 @@ bool is_text_elided(std::string_view marker);
 // installation writes it with the lanes: this is for a segment that is there already.
 Status write_text_object_index(StorageDb& db, const SlotLock& slot, const TextIndex& index);
 
-// Whether a manifest of this node, of the present or of the older form, lists the segment. A
-// manifest that can't be read is an error, for it might.
+// Whether a manifest of this node, of the present or of the older form, lists a segment that the
+// filter takes. A manifest that can't be read is an error, for it might. The older form gives
+// records with nothing but the slot.
+using ListedFilter = base::FunctionRef<bool(const SegmentRecord&)>;
+Result<bool> any_listed(const StorageDb& db, ListedFilter is_wanted);
 Result<bool> slot_in_region_manifests(const StorageDb& db, const SegmentRef& segment);
 
 struct MetaRecord {

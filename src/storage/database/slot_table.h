@@ -4,8 +4,9 @@
 // without those documents.
 //
 // Threads: any number at once. Pinning touches only the calling thread's stripe. Who needs the
-// locks of several slots takes them in ascending order, and nobody takes a lock twice. Lifetime:
-// the table outlives what it hands out.
+// locks of several slots takes them in ascending order, and nobody takes a lock twice. The table's
+// own locks are taken in the order locked_mutex_, stripes. Lifetime: the table outlives what it
+// hands out.
 #pragma once
 
 #include <array>
@@ -13,6 +14,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -28,6 +30,14 @@ class SlotTable {
   friend class SlotLock;
   friend class SlotPin;
   friend class ReaderExclusion;
+  friend class SlotRangeExclusion;
+
+  struct Range {
+    bool contains(const SegmentRef& segment) const { return first <= segment && segment <= last; }
+
+    SegmentRef first;
+    SegmentRef last;
+  };
 
   // Rises under its stripe's mutex only, and falls without.
   using PinCount = std::atomic<uint64_t>;
@@ -46,10 +56,18 @@ class SlotTable {
 
   // In the order of the stripes.
   std::array<std::unique_lock<std::mutex>, peladb::STRIPES> lock_stripes();
+  bool is_in_excluded_range(const SegmentRef& segment) const {
+    return excluded_range_ && excluded_range_->contains(segment);
+  }
+  // Takes the locks itself, as does the next.
+  bool is_in_use(const Range& range);
+  void exclude(std::optional<Range> range);
 
   std::array<Stripe, peladb::STRIPES> stripes_;
   // Read under the mutex of any stripe, changed under those of all.
   std::unordered_set<SegmentRef> excluded_;
+  // The same, and read under locked_mutex_ as well.
+  std::optional<Range> excluded_range_;
 
   alignas(peladb::STRIPE_ALIGNMENT) std::mutex locked_mutex_;  // guards locked_
   std::condition_variable unlocked_;
@@ -106,6 +124,24 @@ class ReaderExclusion {
   explicit ReaderExclusion(const SlotLock& lock) : lock_(&lock) {}
 
   const SlotLock* lock_;  // nullptr once moved from
+};
+
+// Nobody reads or writes any of the slots from `first` to `last` for as long as this lives, whether
+// they hold anything or not. One at a time; its owner has no lock and no pin within.
+class SlotRangeExclusion {
+ public:
+  // Admits nobody new and waits a moment for the others to leave; the engine's Busy if one stays.
+  static Result<SlotRangeExclusion> acquire(SlotTable& table, SegmentRef first, SegmentRef last);
+
+  SlotRangeExclusion(SlotRangeExclusion&& other) noexcept
+      : table_(std::exchange(other.table_, nullptr)) {}
+  SlotRangeExclusion& operator=(SlotRangeExclusion&&) = delete;
+  ~SlotRangeExclusion();
+
+ private:
+  explicit SlotRangeExclusion(SlotTable& table) : table_(&table) {}
+
+  SlotTable* table_;  // nullptr once moved from
 };
 
 // Whether a purge failed only because of a reader, so that it is worth another try later.

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -130,6 +131,15 @@ class StorageDb {
   DedupStates& dedup_states() { return *dedup_states_; }
   // Held by commit_meta_batch(): one checkpoint at a time. Taken before the locks of dedup states.
   std::mutex& checkpoint_mutex() { return checkpoint_mutex_; }
+  // The last checkpoint of each region that commit_meta_batch() has stored, guarded by that mutex.
+  // What is missing must be read.
+  struct Checkpoint {
+    uint64_t generation;
+    uint64_t applied_index;
+  };
+  std::map<uint64_t, Checkpoint>& checkpoints() { return checkpoints_; }
+  // Held while damaged tables are dropped.
+  std::mutex& repair_mutex() { return repair_mutex_; }
 
  private:
   StorageDb(std::shared_ptr<peladb::Db> engine, ColumnFamilies families);
@@ -143,6 +153,8 @@ class StorageDb {
   SegmentBaseCache base_cache_;  // its bases point into the lane cache
   const std::unique_ptr<DedupStates> dedup_states_;
   std::mutex checkpoint_mutex_;
+  std::map<uint64_t, Checkpoint> checkpoints_;
+  std::mutex repair_mutex_;
 };
 
 }  // namespace korvel::storage

@@ -346,11 +346,11 @@ TEST(SegmentValidation, NeverTakesAReadErrorForAMismatch) {
   const index::IndexSegment index = sample_segment(300).index;
   const SegmentRecord record = store_segment(*db, "docs", 1, index).value();
   for (const std::string_view lane : {"d_doc", "t_post", "t_pos", "s_struct", "f_bit", "t_imp"}) {
-    flip_a_byte_of_the_table(directory.path(), lane);
+    flip_a_byte_of(table_of_lane(directory.path(), lane));
     const std::string found = verdict(validate_segment_record(*db, record, ValidationLevel::Full));
     EXPECT_NE(found.find("a read error, not a data mismatch"), std::string::npos)
         << lane << ": " << found;
-    flip_a_byte_of_the_table(directory.path(), lane);
+    flip_a_byte_of(table_of_lane(directory.path(), lane));
   }
 }
 

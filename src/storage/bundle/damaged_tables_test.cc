@@ -1,0 +1,122 @@
+#include "storage/bundle/damaged_tables.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "storage/bundle/bundle_install.h"
+#include "storage/bundle/bundle_mapping.h"
+#include "storage/bundle/bundle_publish.h"
+#include "storage/database/range_scan.h"
+#include "storage/database/segment_markers.h"
+#include "storage/testing/memory_tier.h"
+#include "storage/testing/sample_segment.h"
+#include "storage/testing/slot_contents.h"
+#include "storage/testing/unreadable_table.h"
+
+namespace korvel::storage::cas {
+namespace {
+
+struct Published {
+  SegmentRecord record;
+  base::ContentDigest digest;
+  SlotContents contents;
+};
+
+// Two segments share a table in each lane; a third has its own.
+class DamagedTables : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    for (const auto& [name, documents] : {std::pair("docs", 300), {"docs", 200}, {"other", 300}}) {
+      const SegmentRecord record =
+          store_segment(*db_, name, 1, sample_segment(documents).index).value();
+      segments_.push_back({record, encode_bundle(bucket_, *db_, record)->digest,
+                           slot_contents(*db_, record.segment)});
+    }
+    ASSERT_TRUE(db_->flush_and_compact_data());
+  }
+
+  std::filesystem::path damage(std::string_view lane) {
+    const std::filesystem::path table = table_of_lane(directory_.path(), lane, "docs");
+    flip_a_byte_of(table);
+    return table;
+  }
+  void read(std::string_view lane) {
+    peladb::DbIterator scan =
+        scan_range(*db_, db_->data_cf(lane), keys::prefix_range("docs"), peladb::CacheUse::Bypass);
+    while (scan.valid()) scan.next();
+    EXPECT_TRUE(scan.status());
+  }
+  auto install(const Published& segment) {
+    const std::string bytes = fetch_bundle_bytes(bucket_, segment.digest).value();
+    return hydrate_bundle(*db_, segment.record, segment.digest, bytes);
+  }
+  bool is_here(const Published& segment) {
+    return read_bundle_mapping(*db_, segment.record.segment).value() == segment.digest &&
+           writer::read_base_descriptor(*db_, segment.record.segment).value() &&
+           slot_contents(*db_, segment.record.segment) == segment.contents;
+  }
+
+  const base::TempDir directory_;
+  const std::shared_ptr<StorageDb> db_ = open_storage(directory_);
+  MemoryTier bucket_;
+  std::vector<Published> segments_;
+};
+
+TEST_F(DamagedTables, AreReplacedFromTheBundlesAndNothingElseIsLost) {
+  for (const std::string_view lane : {"d_doc", "t_imp", "s_pass"}) {
+    SCOPED_TRACE(lane);
+    damage(lane);
+    EXPECT_EQ(drop_damaged_tables(*db_), 0u) << "nobody has come across it";
+    read(lane);
+    EXPECT_EQ(drop_damaged_tables(*db_), 1u);
+    for (const size_t lost : {0, 1}) {
+      EXPECT_FALSE(read_bundle_mapping(*db_, segments_[lost].record.segment).value());
+      const auto installed = install(segments_[lost]);
+      ASSERT_TRUE(installed) << installed.error().message();
+    }
+    for (const Published& segment : segments_) EXPECT_TRUE(is_here(segment));
+    ASSERT_TRUE(db_->flush_and_compact_data());
+  }
+}
+
+TEST_F(DamagedTables, AreReplacedByAnInstallationThatComesAcrossThem) {
+  const std::filesystem::path tables[] = {damage("t_post"), damage("t_pos")};
+  // Each of the two segments may be the one that was hit, and the other goes with it.
+  for (const size_t i : {0, 1, 0, 1}) {
+    const auto installed = install(segments_[i]);
+    ASSERT_TRUE(installed) << installed.error().message();
+  }
+  for (const Published& segment : segments_) EXPECT_TRUE(is_here(segment));
+  for (const std::filesystem::path& table : tables) EXPECT_FALSE(std::filesystem::exists(table));
+}
+
+TEST_F(DamagedTables, StayWhereASegmentHasNoBundleOrAReader) {
+  const SegmentRecord unpublished =
+      store_segment(*db_, "docs", 1, sample_segment(100).index).value();
+  ASSERT_TRUE(db_->flush_and_compact_data());
+  damage("t_pos");
+  const auto refused = install(segments_[0]);
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().is<StorageError::Pela>()) << refused.error().message();
+  EXPECT_EQ(drop_damaged_tables(*db_), 0u);
+  for (const Published& segment : segments_) {
+    EXPECT_TRUE(writer::read_base_descriptor(*db_, segment.record.segment).value());
+  }
+
+  ASSERT_TRUE(write_bundle_mapping(*db_, unpublished.segment, segments_[0].digest));
+  auto reader = open_reader(*db_, segments_[1].record.segment);
+  EXPECT_TRUE(is_busy(drop_damaged_tables(*db_).error()));
+  EXPECT_TRUE(writer::read_base_descriptor(*db_, segments_[1].record.segment).value());
+  reader.reset();
+  EXPECT_EQ(drop_damaged_tables(*db_), 1u);
+  EXPECT_EQ(drop_damaged_tables(*db_), 0u);
+  EXPECT_TRUE(install(segments_[1]));
+  EXPECT_TRUE(is_here(segments_[1]));
+  EXPECT_TRUE(is_here(segments_[2]));
+}
+
+}  // namespace
+}  // namespace korvel::storage::cas
