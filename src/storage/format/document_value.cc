@@ -1,5 +1,7 @@
 #include "storage/format/document_value.h"
 
+#include <algorithm>
+
 #include "base/bytes.h"
 #include "base/utf8.h"
 #include "storage/format/value_reader.h"
@@ -33,6 +35,13 @@ std::optional<std::string_view> DocumentView::field(std::string_view name) const
 }
 
 index::FieldMap DocumentView::field_map() const {
+  using Field = std::pair<std::string_view, std::string_view>;
+  if (!std::ranges::is_sorted(fields, {}, &Field::first)) {
+    // A bundle from outside may have any order, and a map is filled quickly in its own only.
+    DocumentView ordered{.fields = fields};
+    std::ranges::stable_sort(ordered.fields, {}, &Field::first);
+    return ordered.field_map();
+  }
   index::FieldMap map;
   for (const auto& [name, value] : fields) map.set(name, std::string(value));
   return map;

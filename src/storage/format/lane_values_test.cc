@@ -285,11 +285,18 @@ TEST(LaneValues, DocumentsRoundTrip) {
   ASSERT_TRUE(twice);
   EXPECT_EQ(twice->fields.size(), 1u);
   EXPECT_EQ(*twice->fields.find("n"), "2");
+
+  // Whatever order a bundle has them in.
+  DocumentView unordered{.fields = {{"z", "1"}, {"n", "2"}, {"a", "3"}, {"n", "4"}}};
+  const index::FieldMap fields = unordered.field_map();
+  EXPECT_EQ(std::vector(fields.begin(), fields.end()),
+            (std::vector<index::FieldMap::value_type>{{"a", "3"}, {"n", "4"}, {"z", "1"}}));
 }
 
 TEST(LaneValues, StructuresRoundTrip) {
   const std::vector<index::StructureSpan> spans = sample_spans();
   const std::string value = encoded(put_structures, spans);
+  EXPECT_EQ(structure_bytes(spans), value.size());
   EXPECT_EQ(decode_structures(value).value(), spans);
   std::vector<index::StructureSpan> unlabelled(9);
   ASSERT_TRUE(decode_structures_unlabelled(value, unlabelled));
