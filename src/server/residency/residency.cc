@@ -8,6 +8,7 @@
 #include <fmt/core.h>
 
 #include "base/saturating.h"
+#include "storage/bundle/damaged_tables.h"
 #include "storage/database/storage_db.h"
 #include "storage/gc/segment_purge.h"
 
@@ -73,6 +74,9 @@ uint64_t Residency::counted(uint64_t installed) {
 }
 
 uint64_t Residency::hydrate_sweep(std::span<const NamespaceSegments> namespaces) {
+  // A query that comes across damage only fails.
+  if (const auto dropped = storage::cas::drop_damaged_tables(db_); !dropped)
+    fmt::print(stderr, "hydrate: a damaged table stays for now: {}\n", dropped.error().message());
   const PlacementView placement = placement_view();
   ResidencyCounts counts;
   std::vector<std::vector<SealedSegment>> missing;
