@@ -63,6 +63,13 @@ class BestHits {
   std::vector<SparseHit> hits_;
 };
 
+void add_term(std::string_view term, const algebra::PostingList& postings,
+              ImpactPostings& impacts) {
+  impacts.begin_term(term);
+  for (size_t i = 0; i < postings.size(); ++i)
+    impacts.append(postings.docnos[i], impact::code_of_frequency(postings.freq(i)));
+}
+
 }  // namespace
 
 void ImpactPostings::begin_term(std::string_view term) {
@@ -115,14 +122,21 @@ ImpactLane ImpactLane::from_term_frequencies(const IndexSegment& segment) {
   for (const StoredDocument& doc : segment.docs) identities.push_back(doc.identity);
 
   ImpactPostings impacts;
-  for (size_t ordinal = 0; ordinal < segment.postings.term_count(); ++ordinal) {
-    impacts.begin_term(segment.postings.term(ordinal));
-    const algebra::PostingList postings = segment.postings.postings(ordinal);
-    for (size_t i = 0; i < postings.size(); ++i) {
-      impacts.append(postings.docnos[i], impact::code_of_frequency(postings.freq(i)));
-    }
-  }
+  for (size_t ordinal = 0; ordinal < segment.postings.term_count(); ++ordinal)
+    add_term(segment.postings.term(ordinal), segment.postings.postings(ordinal), impacts);
   return ImpactLane(std::move(identities), std::move(impacts));
+}
+
+ImpactPostings impact::postings_of(const JoinedSegment& segment,
+                                   std::span<const SparseTerm> terms) {
+  std::vector<std::string_view> distinct;
+  for (const SparseTerm& term : terms) distinct.push_back(term.term);
+  std::ranges::sort(distinct);
+  const auto repeated = std::ranges::unique(distinct);
+  distinct.erase(repeated.begin(), repeated.end());
+  ImpactPostings impacts;
+  for (const std::string_view term : distinct) add_term(term, segment.postings(term), impacts);
+  return impacts;
 }
 
 uint8_t impact::code_of_frequency(uint32_t frequency) {
@@ -134,12 +148,13 @@ uint8_t impact::code_of_frequency(uint32_t frequency) {
 
 std::expected<std::vector<SparseHit>, IndexError> impact::score_sparse(
     const ImpactLane& lane, std::span<const SparseTerm> terms, uint64_t k) {
-  return score_sparse(lane.postings(), lane.identities(), terms, k);
+  const auto identity_of = [&](uint32_t docno) { return lane.identities()[docno]; };
+  return score_sparse(lane.postings(), identity_of, terms, k);
 }
 
 std::expected<std::vector<SparseHit>, IndexError> impact::score_sparse(
-    const ImpactPostings& postings, std::span<const DocVersionId> identities,
-    std::span<const SparseTerm> terms, uint64_t k, const std::optional<DocnoFilter>& admits) {
+    const ImpactPostings& postings, IdentityOf identity_of, std::span<const SparseTerm> terms,
+    uint64_t k, const std::optional<DocnoFilter>& admits) {
   if (terms.empty()) return std::unexpected(IndexError(IndexError::Kind::EmptyQuery));
   BestHits best(k);
   std::vector<TermCursor> cursors;
@@ -176,7 +191,7 @@ std::expected<std::vector<SparseHit>, IndexError> impact::score_sparse(
         const uint32_t slot = word * 64 + static_cast<uint32_t>(std::countr_zero(bits));
         const uint32_t docno = base + slot;
         if (scores[slot] > 0 && (!admits || (*admits)(docno))) {
-          best.add({identities[docno], scores[slot], docno});
+          best.add({identity_of(docno), scores[slot], docno});
         }
       }
     }

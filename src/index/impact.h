@@ -15,6 +15,7 @@
 #include "base/function_ref.h"
 #include "index/index_error.h"
 #include "index/index_segment.h"
+#include "index/joined_segment.h"
 #include "index/stored_document.h"
 
 namespace korvel::index {
@@ -91,19 +92,22 @@ namespace impact {
 // The code of a term that occurs `frequency` times in a document.
 uint8_t code_of_frequency(uint32_t frequency);
 
+// As ImpactLane::from_term_frequencies, for the terms of one query.
+ImpactPostings postings_of(const JoinedSegment& segment, std::span<const SparseTerm> terms);
+
 // The best `k` documents with a score above zero, best first. Terms match byte for byte. A query
 // without terms is EmptyQuery.
 std::expected<std::vector<SparseHit>, IndexError> score_sparse(const ImpactLane& lane,
                                                                std::span<const SparseTerm> terms,
                                                                uint64_t k);
 
-// The same over postings that need hold only the query's terms; `identities` cover their docnos.
-// With `admits`, only the documents that it accepts count.
+// The same over postings that need hold only the query's terms. With `admits`, only the documents
+// that it accepts count.
+using IdentityOf = base::FunctionRef<DocVersionId(uint32_t docno)>;
 using DocnoFilter = base::FunctionRef<bool(uint32_t docno)>;
 std::expected<std::vector<SparseHit>, IndexError> score_sparse(
-    const ImpactPostings& postings, std::span<const DocVersionId> identities,
-    std::span<const SparseTerm> terms, uint64_t k,
-    const std::optional<DocnoFilter>& admits = std::nullopt);
+    const ImpactPostings& postings, IdentityOf identity_of, std::span<const SparseTerm> terms,
+    uint64_t k, const std::optional<DocnoFilter>& admits = std::nullopt);
 
 }  // namespace impact
 

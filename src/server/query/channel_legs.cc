@@ -1,5 +1,7 @@
 #include "server/query/channel_legs.h"
 
+#include <algorithm>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -37,6 +39,7 @@ struct VectorRequest {
   uint64_t k;
   uint64_t nprobe;
   IdentityFilter filter;
+  SharedThreshold* threshold;
 };
 
 ChannelHits search_exactly(const vector::FlatVectorIndex& index, const VectorRequest& request,
@@ -44,6 +47,20 @@ ChannelHits search_exactly(const vector::FlatVectorIndex& index, const VectorReq
   const auto found =
       index.search(request.query, request.k, vector::ScopeSelector::Any, request.filter);
   return found ? hits_of(*found) : failed_at(stage, found.error());
+}
+
+// Each run of the tail's documents has an index of its own.
+ChannelHits search_tail(const UnitCells& cells, const VectorRequest& request) {
+  std::vector<vector::VectorCandidate> best;
+  for (const auto& run : cells.tail_vectors) {
+    const auto found =
+        run->search(request.query, request.k, vector::ScopeSelector::Any, request.filter);
+    if (!found) return failed_at("tail vector search", found.error());
+    best.insert(best.end(), found->begin(), found->end());
+  }
+  std::ranges::stable_sort(best, vector::ranks_before);
+  if (best.size() > request.k) best.resize(request.k);
+  return hits_of(best);
 }
 
 // `stage` is left at what was being read.
@@ -80,12 +97,20 @@ ChannelHits probe(const storage::SegmentReader& segment, const storage::ChannelR
     return std::unexpected<storage::StorageError>(
         storage::StorageError::Corrupt{leaf.error().message()});
   };
+  const auto share_scores = [&](std::span<const double> scores) {
+    for (const double score : scores) {
+      if (!std::isnan(score)) request.threshold->offer(score);
+    }
+    return request.threshold->value();
+  };
+  vector::IvfSearchParams params{.nprobe = request.nprobe};
+  if (request.threshold != nullptr) params.share_scores = share_scores;
   const auto found = channels::probe_stored_ivf(segment, generation, prober,
                                                 {.query = request.query,
                                                  .k = request.k,
                                                  .selector = vector::ScopeSelector::Any,
                                                  .filter = request.filter,
-                                                 .params = {.nprobe = request.nprobe}},
+                                                 .params = params},
                                                 kept_leaf);
   return found ? hits_of(found->hits) : failed_at("ivf probe", found.error());
 }
@@ -97,17 +122,18 @@ ChannelHits search_generation(const storage::SegmentReader& segment,
   const auto searcher = probers.searcher(generation.digest,
                                          [&] { return load_searcher(segment, generation, stage); });
   if (!searcher) return failed_at(stage, searcher.error());
-  if (searcher->prober) return probe(segment, generation, *searcher->prober, request, probers);
-  if (searcher->exact) return search_exactly(*searcher->exact, request, "exact vector search");
+  const auto& [prober, exact] = **searcher;
+  if (prober != nullptr) return probe(segment, generation, *prober, request, probers);
+  if (exact != nullptr) return search_exactly(*exact, request, "exact vector search");
   return {};
 }
 
 ChannelHits score_impacts(const ChannelSearch& search, const index::ImpactPostings& postings,
-                          std::span<const index::DocVersionId> identities,
+                          index::impact::IdentityOf identity_of,
                           std::span<const index::SparseTerm> terms) {
   const auto admits = [&](uint32_t docno) { return search.admitted->contains(docno); };
   const auto found = index::impact::score_sparse(
-      postings, identities, terms, search.k,
+      postings, identity_of, terms, search.k,
       search.admitted != nullptr ? std::optional<index::impact::DocnoFilter>(admits)
                                  : std::nullopt);
   if (!found) return failed_at("sparse search", found.error());
@@ -131,11 +157,9 @@ ChannelHits search_vectors(const ChannelSearch& search, std::span<const float> q
       .query = query,
       .k = search.k,
       .nprobe = nprobe,
-      .filter = search.admitted != nullptr ? IdentityFilter(admits) : std::nullopt};
-  if (unit.is_tail()) {
-    if (search.cells.tail_vector == nullptr) return {};
-    return search_exactly(*search.cells.tail_vector, request, "tail vector search");
-  }
+      .filter = search.admitted != nullptr ? IdentityFilter(admits) : std::nullopt,
+      .threshold = search.vector_threshold};
+  if (unit.is_tail()) return search_tail(search.cells, request);
   if (!unit.record()->vector) return {};
   return search_generation(*unit.segment(), *unit.record()->vector, request, probers);
 }
@@ -143,14 +167,15 @@ ChannelHits search_vectors(const ChannelSearch& search, std::span<const float> q
 ChannelHits search_impacts(const ChannelSearch& search, std::span<const index::SparseTerm> terms) {
   const QueryUnit& unit = search.unit;
   if (unit.is_tail()) {
-    const auto& lane = search.cells.tail_impact;
-    if (lane == nullptr) return {};
-    return score_impacts(search, lane->postings(), lane->identities(), terms);
+    const auto identity_of = [&](uint32_t docno) { return unit.tail()->document(docno).identity; };
+    return score_impacts(search, index::impact::postings_of(*unit.tail(), terms), identity_of,
+                         terms);
   }
   if (!unit.record()->impact) return {};
   const auto postings = channels::load_impact_terms(*unit.segment(), *unit.record()->impact, terms);
   if (!postings) return failed_at("impact lane", postings.error());
-  return score_impacts(search, *postings, unit.segment()->base().docs.identities(), terms);
+  const auto identity_of = [&](uint32_t docno) { return unit.segment()->base().identities[docno]; };
+  return score_impacts(search, *postings, identity_of, terms);
 }
 
 }  // namespace korvel::server::query

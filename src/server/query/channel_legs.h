@@ -12,6 +12,7 @@
 
 #include "coordinator/unit_outcome.h"
 #include "index/impact.h"
+#include "server/query/best_hits.h"
 #include "server/query/prober_cache.h"
 #include "server/query/unit_filter.h"
 #include "server/view/query_unit.h"
@@ -23,6 +24,9 @@ struct ChannelSearch {
   const UnitCells& cells;
   const FilterSet* admitted;  // applied before the cut to k; nullptr: all documents
   uint64_t k;
+  // For units whose hits are merged and cut to k: what can't be among these may be left out of the
+  // vector leg. nullptr: each unit gives its own k best.
+  SharedThreshold* vector_threshold = nullptr;
 };
 
 // Best first. The error is the text for the unit's failure: the stage, and what went wrong in it.

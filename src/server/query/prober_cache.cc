@@ -43,54 +43,52 @@ class BuildingScope {
 
 }  // namespace
 
-Result<VectorSearcher> ProberCache::searcher(const base::ContentDigest& generation,
-                                             base::FunctionRef<Result<VectorSearcher>()> load) {
+ProberCache::Searcher ProberCache::find_searcher(const base::ContentDigest& generation) {
+  const auto kept = kept_.find({generation});
+  return kept != nullptr ? Searcher(kept, &std::get<VectorSearcher>(*kept)) : nullptr;
+}
+
+Result<ProberCache::Searcher> ProberCache::searcher(
+    const base::ContentDigest& generation, base::FunctionRef<Result<VectorSearcher>()> load) {
+  if (Searcher kept = find_searcher(generation)) return kept;
   std::shared_ptr<Building> building;
   {
     KORVEL_TRY(guard, lock_.lock());
-    if (const auto* kept = kept_.find({generation})) return std::get<VectorSearcher>(*kept);
+    // Built meanwhile?
+    if (Searcher kept = find_searcher(generation)) return kept;
     std::shared_ptr<Building>& under_way = building_[generation];
     if (under_way == nullptr) under_way = std::make_shared<Building>();
     building = under_way;
   }
   if (is_building) return build(generation, load);
   const std::lock_guard turn(building->turn);
-  if (!building->built) {
+  if (building->built == nullptr) {
     KORVEL_TRY_ASSIGN(building->built, build(generation, load));
   }
-  return *building->built;
+  return building->built;
 }
 
-Result<VectorSearcher> ProberCache::build(const base::ContentDigest& generation,
-                                          base::FunctionRef<Result<VectorSearcher>()> load) {
+Result<ProberCache::Searcher> ProberCache::build(const base::ContentDigest& generation,
+                                                 base::FunctionRef<Result<VectorSearcher>()> load) {
   const BuildingScope scope;
   Result<VectorSearcher> searcher = load();
   KORVEL_TRY(guard, lock_.lock());
   building_.erase(generation);
-  if (searcher) {
-    kept_.insert({generation}, *searcher, memory_bytes(*searcher));
-    kept_.shrink_to(budget_bytes_, 1);
-  }
-  return searcher;
+  if (!searcher) return std::unexpected(std::move(searcher).error());
+  const auto rank = searcher->prober ? storage::CacheRank::Second : storage::CacheRank::First;
+  const uint64_t size_bytes = memory_bytes(*searcher);
+  const auto kept = std::make_shared<const Kept>(*std::move(searcher));
+  kept_.insert({generation}, kept, size_bytes, kept_.generation(), rank);
+  return Searcher(kept, &std::get<VectorSearcher>(*kept));
 }
 
 Result<ProberCache::Leaf> ProberCache::leaf(const base::ContentDigest& generation, uint32_t leaf_id,
                                             base::FunctionRef<Result<Leaf>()> load) {
-  {
-    KORVEL_TRY(guard, lock_.lock());
-    if (const auto* kept = kept_.find({generation, leaf_id})) return std::get<Leaf>(*kept);
-  }
+  const Key key{generation, leaf_id};
+  if (const auto kept = kept_.find(key)) return Leaf(kept, std::get<Leaf>(*kept).get());
   KORVEL_TRY(leaf, load());
-  KORVEL_TRY(guard, lock_.lock());
-  const bool has_searcher = kept_.find({generation}) != nullptr;
-  kept_.insert({generation, leaf_id}, leaf, memory_bytes(*leaf));
-  kept_.shrink_to(budget_bytes_, has_searcher ? 2 : 1);
+  kept_.insert(key, std::make_shared<const Kept>(leaf), memory_bytes(*leaf), kept_.generation());
   return leaf;
-}
-
-Result<uint64_t> ProberCache::total_bytes() const {
-  KORVEL_TRY(guard, lock_.lock());
-  return kept_.bytes();
 }
 
 }  // namespace korvel::server

@@ -2,11 +2,11 @@
 // a generation's prober, which takes time cubic in the dimension to build, or its exact index, and
 // the decoded leaves. A generation never changes under its digest, so nothing here goes stale.
 //
-// What was asked for last always stays, with its generation's prober: one that is larger than the
-// budget is not built again for every query.
+// Probers are small and dear, so leaves and exact indexes make room for them.
 //
-// Threads: any number at once. Loaders run without the lock. Those who want a searcher that is
-// being built wait for it. What is handed out stays valid when it is evicted.
+// Threads: any number at once; a hit writes to no memory that they share. Loaders run without a
+// lock. Those who want a searcher that is being built wait for it. What is handed out stays valid
+// when it is evicted.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@
 #include "base/function_ref.h"
 #include "base/named_mutex.h"
 #include "server/common/server_error.h"
-#include "server/query/lru_map.h"
+#include "storage/database/striped_cache.h"
 
 namespace korvel::vector {
 class FlatVectorIndex;
@@ -39,17 +39,18 @@ struct VectorSearcher {
 
 class ProberCache {
  public:
+  using Searcher = std::shared_ptr<const VectorSearcher>;  // never nullptr
   using Leaf = std::shared_ptr<const vector::IvfLeaf>;
 
-  explicit ProberCache(uint64_t budget_bytes) : budget_bytes_(budget_bytes) {}
+  explicit ProberCache(uint64_t budget_bytes) : kept_(budget_bytes) {}
 
   // What is kept, else what `load` gives. Its failure is handed on and not remembered.
-  Result<VectorSearcher> searcher(const base::ContentDigest& generation,
-                                  base::FunctionRef<Result<VectorSearcher>()> load);
+  Result<Searcher> searcher(const base::ContentDigest& generation,
+                            base::FunctionRef<Result<VectorSearcher>()> load);
   Result<Leaf> leaf(const base::ContentDigest& generation, uint32_t leaf_id,
                     base::FunctionRef<Result<Leaf>()> load);
 
-  Result<uint64_t> total_bytes() const;
+  uint64_t total_bytes() const { return kept_.size_bytes(); }
 
  private:
   struct Key {
@@ -63,19 +64,20 @@ class ProberCache {
       return std::hash<base::ContentDigest>()(key.generation) + key.leaf_id.value_or(UINT32_MAX);
     }
   };
+  using Kept = std::variant<VectorSearcher, Leaf>;
   // One generation's searcher on its way into the cache.
   struct Building {
     std::mutex turn;
-    std::optional<VectorSearcher> built;  // guarded by turn
+    Searcher built;  // guarded by turn
   };
 
-  Result<VectorSearcher> build(const base::ContentDigest& generation,
-                               base::FunctionRef<Result<VectorSearcher>()> load);
+  Searcher find_searcher(const base::ContentDigest& generation);
+  Result<Searcher> build(const base::ContentDigest& generation,
+                         base::FunctionRef<Result<VectorSearcher>()> load);
 
-  const uint64_t budget_bytes_;
-  // Guards the fields below. Taken after a Building's turn, never before.
-  mutable base::NamedMutex lock_{"prober cache"};
-  LruMap<Key, std::variant<VectorSearcher, Leaf>, KeyHash> kept_;
+  storage::StripedCache<Key, Kept, KeyHash> kept_;
+  // Guards building_. Taken after a Building's turn, never before.
+  base::NamedMutex lock_{"prober cache"};
   std::unordered_map<base::ContentDigest, std::shared_ptr<Building>> building_;
 };
 

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "vector/ivf/ivf_leaf.h"
+#include "vector/ivf/ivf_probe.h"
 #include "vector/space/flat_index.h"
 
 namespace korvel::server {
@@ -15,45 +16,67 @@ namespace {
 constexpr uint64_t MIB = 1 << 20;
 
 // Of a little more than one MiB.
-VectorSearcher large_searcher() {
+VectorSearcher exact_searcher() {
   vector::VectorSet records(MIB / sizeof(float));
   records.append(vector::VectorKey{});
   return {.exact = std::make_shared<vector::FlatVectorIndex>(
               *vector::FlatVectorIndex::create(std::move(records), vector::VectorMetric::Cosine))};
 }
 
-bool had_to_load(ProberCache& cache, uint8_t generation) {
-  bool loaded = false;
+// Of a little more than a quarter of a MiB.
+VectorSearcher prober() {
+  constexpr uint32_t DIMENSION = 256;
+  return {.prober = std::make_shared<vector::IvfProber>(
+              vector::CentroidModel{.dim = DIMENSION,
+                                    .metric = vector::VectorMetric::Cosine,
+                                    .seed = 1,
+                                    .levels = {std::vector<float>(DIMENSION, 1)}})};
+}
+
+bool had_to_load(ProberCache& cache, uint8_t generation,
+                 const VectorSearcher& loaded = exact_searcher()) {
+  bool had_to = false;
   EXPECT_TRUE(cache.searcher({{generation}}, [&]() -> Result<VectorSearcher> {
-    loaded = true;
-    return large_searcher();
+    had_to = true;
+    return loaded;
   }));
-  return loaded;
+  return had_to;
 }
 
-TEST(ProberCache, EvictsTheGenerationUsedLeastRecently) {
-  ProberCache cache(5 * MIB / 2);
-  EXPECT_TRUE(had_to_load(cache, 'A'));
-  EXPECT_TRUE(had_to_load(cache, 'B'));
-  EXPECT_FALSE(had_to_load(cache, 'A'));
-  EXPECT_TRUE(had_to_load(cache, 'C'));
-  EXPECT_LE(*cache.total_bytes(), 5 * MIB / 2);
-  EXPECT_FALSE(had_to_load(cache, 'A'));
-  EXPECT_TRUE(had_to_load(cache, 'B'));
+bool had_to_load_leaf(ProberCache& cache, uint8_t generation, uint32_t leaf) {
+  bool had_to = false;
+  EXPECT_TRUE(cache.leaf({{generation}}, leaf, [&]() -> Result<ProberCache::Leaf> {
+    had_to = true;
+    return std::make_shared<const vector::IvfLeaf>(8);
+  }));
+  return had_to;
 }
 
-TEST(ProberCache, AGenerationLargerThanTheBudgetOutlastsItsLeaves) {
-  ProberCache cache(MIB / 2);
+TEST(ProberCache, LeavesAndExactIndexesMakeRoomForProbers) {
+  ProberCache cache(3 * MIB / 2);
   EXPECT_TRUE(had_to_load(cache, 'A'));
-  int leaves_loaded = 0;
-  for (const uint32_t leaf : {1, 2, 2, 1}) {
-    EXPECT_TRUE(cache.leaf({{'A'}}, leaf, [&]() -> Result<ProberCache::Leaf> {
-      ++leaves_loaded;
-      return std::make_shared<const vector::IvfLeaf>(8);
-    }));
+  EXPECT_TRUE(had_to_load_leaf(cache, 'B', 7));
+  const VectorSearcher loaded = prober();
+  for (const uint8_t generation : {1, 2, 3, 4}) EXPECT_TRUE(had_to_load(cache, generation, loaded));
+  for (int round = 0; round < 100; ++round) {
+    had_to_load(cache, 'A');
+    had_to_load(cache, 'C');
+    had_to_load_leaf(cache, 'B', static_cast<uint32_t>(round));
+    for (const uint8_t generation : {1, 2, 3, 4})
+      EXPECT_FALSE(had_to_load(cache, generation, loaded));
   }
-  EXPECT_EQ(leaves_loaded, 3);
-  EXPECT_FALSE(had_to_load(cache, 'A'));
+}
+
+TEST(ProberCache, ServesWhatItHoldsOfMoreProbersThanFit) {
+  ProberCache cache(3 * MIB / 2);
+  const VectorSearcher loaded = prober();
+  int loads = 0;
+  for (int round = 0; round < 100; ++round) {
+    for (uint8_t generation = 0; generation < 10; ++generation)
+      loads += had_to_load(cache, generation, loaded);
+  }
+  EXPECT_LT(loads, 700);
+  EXPECT_LE(cache.total_bytes(), 3 * MIB / 2);
 }
 
 TEST(ProberCache, BuildsOnceForManyAndForgetsFailures) {

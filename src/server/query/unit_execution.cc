@@ -22,6 +22,7 @@ UnitExecContext::UnitExecContext(const coordinator::UnitQuery& plan,
                                  const index::PinnedStats& stats, HitScope scope, UnitCells cells,
                                  ProberCache& probers)
     : plan_(plan), cells_(std::move(cells)), probers_(probers) {
+  if (scope == HitScope::Run) vector_threshold_.emplace(plan.k);
   if (auto pinned = coordinator::check_pinned_terms(stats, plan.terms); !pinned) {
     unpinned_ = std::move(pinned).error();
     return;
@@ -39,6 +40,7 @@ UnitExecContext::UnitExecContext(const coordinator::UnitQuery& plan,
 coordinator::UnitResult UnitExecContext::execute_unit(const QueryUnit& unit,
                                                       std::optional<double> theta0) const {
   if (unpinned_) return std::unexpected(*unpinned_);
+  if (plan_.budget->is_over()) return worker_failed(unit, "the request is over");
   const bool is_terms_only = text_ != nullptr && !plan_.query && !plan_.has_channel_leg();
   if (is_terms_only && text_->lacks_all_terms(unit)) {
     return coordinator::UnitOutcome{.skipped_bloom = true};
@@ -55,7 +57,11 @@ coordinator::UnitResult UnitExecContext::execute_unit(const QueryUnit& unit,
 
   const auto admitted = filter.doc_ids();
   if (!admitted) return worker_failed(unit, admitted.error().message());
-  const ChannelSearch search{.unit = unit, .cells = cells_, .admitted = *admitted, .k = plan_.k};
+  const ChannelSearch search{.unit = unit,
+                             .cells = cells_,
+                             .admitted = *admitted,
+                             .k = plan_.k,
+                             .vector_threshold = vector_threshold_ ? &*vector_threshold_ : nullptr};
   if (!plan_.vector.empty()) {
     auto hits = search_vectors(search, plan_.vector, plan_.nprobe, probers_);
     if (!hits) return worker_failed(unit, std::move(hits).error());

@@ -13,6 +13,7 @@
 #include "coordinator/dispatch.h"
 #include "coordinator/unit_query.h"
 #include "index/score.h"
+#include "server/query/best_hits.h"
 #include "server/query/text_search.h"
 #include "server/view/query_unit.h"
 
@@ -40,6 +41,8 @@ class UnitExecContext {
   const UnitCells cells_;
   ProberCache& probers_;
   std::vector<index::SparseTerm> plain_sparse_terms_;  // for a plan that brings no weights
+  // What the vector leg of the run has reached; none under HitScope::Unit.
+  mutable std::optional<SharedThreshold> vector_threshold_;
   std::optional<coordinator::DispatchError> unpinned_;
   std::unique_ptr<TextSearch> text_;  // nullptr without a text leg, or with `unpinned_`
 };

@@ -119,7 +119,8 @@ TEST_F(Channels, ImpactsComeBackAsTheyWereWritten) {
   const std::vector<index::SparseTerm> query = {{"the", 0.5}, {"pump", 2}, {"nil", 1}, {"the", 1}};
   const index::ImpactPostings postings = load_impact_terms(*reader, ref, query).value();
   EXPECT_EQ(postings.term_count(), 2U);
-  EXPECT_EQ(index::impact::score_sparse(postings, lane_.identities(), query, 20).value(),
+  const auto identity_of = [&](uint32_t docno) { return reader->base().identities[docno]; };
+  EXPECT_EQ(index::impact::score_sparse(postings, identity_of, query, 20).value(),
             index::impact::score_sparse(lane_, query, 20).value());
   EXPECT_EQ(load_impact_terms(*reader, ref, {&query[2], 1}).value().term_count(), 0U);
 

@@ -35,7 +35,7 @@ Result<std::optional<VerifiedImpacts>> verify_segment_impacts(const StorageDb& d
                                                               const SegmentRef& segment);
 
 // The postings of these terms alone, for index::impact::score_sparse() with the identities of
-// `segment.base().docs`. They are checked against the segment, not against the digest.
+// `segment.base().identities`. They are checked against the segment, not against the digest.
 Result<index::ImpactPostings> load_impact_terms(const SegmentReader& segment, const ChannelRef& ref,
                                                 std::span<const index::SparseTerm> terms);
 

@@ -1,9 +1,9 @@
-#include <algorithm>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 
-#include "storage/database/kept_postings.h"
 #include "storage/database/lane_cache.h"
 #include "storage/database/segment_base_cache.h"
 
@@ -37,12 +37,39 @@ TEST(SegmentBaseCache, DropsTheLeastRecentlyUsed) {
   insert(1, 60);
   EXPECT_NE(cache.find(segment(3)), nullptr);
 
-  cache.set_budget(0);
+  cache.set_budget(50);
   EXPECT_NE(cache.find(segment(3)), nullptr);
   EXPECT_EQ(cache.find(segment(1)), nullptr);
+
+  // Larger than the budget, but alone.
+  cache.evict(segment(3));
   const auto huge = insert(4, 1000);
   EXPECT_EQ(cache.find(segment(4)), huge);
-  EXPECT_EQ(cache.find(segment(3)), nullptr);
+}
+
+TEST(SegmentBaseCache, ServesWhatItHoldsToThoseWhoWantMore) {
+  constexpr uint64_t SEGMENTS = 60;
+  constexpr int ROUNDS = 100;
+  SegmentBaseCache cache;
+  cache.set_budget(SEGMENTS / 2);
+  // Returns how often the segments from `first` on were there.
+  const auto ask = [&](uint64_t first, int rounds) {
+    uint64_t hits = 0;
+    for (int round = 0; round < rounds; ++round) {
+      for (uint64_t slot = first; slot < first + SEGMENTS; ++slot) {
+        if (cache.find(segment(slot)) != nullptr) {
+          ++hits;
+        } else {
+          cache.insert(segment(slot), stand_in(), 1, cache.generation());
+        }
+      }
+    }
+    return hits;
+  };
+  EXPECT_GT(ask(0, ROUNDS), ROUNDS * SEGMENTS / 3);
+  // Others take their place once these are no longer asked for.
+  ask(SEGMENTS, 20);
+  EXPECT_GT(ask(SEGMENTS, ROUNDS), ROUNDS * SEGMENTS / 3);
 }
 
 TEST(SegmentBaseCache, LetsGoOfABaseForEveryThread) {
@@ -64,119 +91,103 @@ TEST(SegmentBaseCache, RefusesWhatWasReadBeforeAnEviction) {
   EXPECT_EQ(cache.find(segment(1)), nullptr);
 }
 
-class LaneCacheTest : public ::testing::Test {
- protected:
-  // A term of `bytes` in all.
-  void learn(SegmentTerms& terms, char term, size_t bytes) {
-    terms.update(std::string(bytes - 40, term), [](TermEntry& entry) { entry.term_id = 7; });
-  }
-  static bool knows(SegmentTerms& terms, char term, size_t bytes) {
-    return terms.find(std::string(bytes - 40, term)).has_value();
-  }
+TermEntry entry_of(uint32_t term_id) { return {.term_id = term_id, .document_frequency = 1}; }
 
-  LaneCache cache_;
-};
-
-TEST_F(LaneCacheTest, RemembersWhatWasLearntOfATerm) {
-  const auto terms = cache_.open(segment(1));
-  EXPECT_EQ(cache_.open(segment(1)), terms);
-  EXPECT_FALSE(terms->find("a"));
+TEST(LaneCache, RemembersWhatWasLearntOfATerm) {
+  LaneCache cache;
+  const auto terms = cache.open(segment(1));
+  EXPECT_EQ(cache.open(segment(1)), terms);
+  EXPECT_FALSE(terms->find("a", TermPart::All));
   terms->count_miss();
-  terms->update("a", [](TermEntry& entry) { entry.term_id = 7; });
-  terms->update("a", [](TermEntry& entry) {
+  const auto add_bounds = [](TermEntry& entry) {
     entry.bound_blocks_read = true;
     entry.bound_blocks = std::make_shared<std::vector<index::BoundBlock>>(3);
-  });
-  const auto entry = terms->find("a");
+  };
+  terms->extend("a", add_bounds);
+  EXPECT_FALSE(terms->find("a", TermPart::All));
+  terms->learn("a", entry_of(7));
+  terms->extend("a", add_bounds);
+  const auto entry = terms->find("a", TermPart::All);
   ASSERT_TRUE(entry);
   EXPECT_EQ(entry->term_id, 7U);
   EXPECT_EQ(entry->bound_blocks->size(), 3U);
-  EXPECT_EQ(cache_.stats(),
-            (LaneCacheStats{.bytes = 101, .segments = 1, .hits = 1, .misses = 1, .evictions = 0}));
+  const LaneCacheStats stats = cache.stats();
+  EXPECT_GT(stats.bytes, 0U);
+  EXPECT_EQ(stats, (LaneCacheStats{.bytes = stats.bytes, .segments = 1, .hits = 1, .misses = 1}));
 }
 
-TEST_F(LaneCacheTest, ForgetsTheSegmentsUsedLeastRecently) {
-  cache_.set_budget(320);
-  const auto first = cache_.open(segment(1));
-  const auto second = cache_.open(segment(2));
-  const auto third = cache_.open(segment(3));
-  learn(*first, 'a', 100);
-  learn(*second, 'a', 100);
-  EXPECT_TRUE(knows(*first, 'a', 100));
-  learn(*third, 'a', 100);
-  learn(*third, 'b', 50);
-  EXPECT_TRUE(knows(*first, 'a', 100));
-  EXPECT_FALSE(knows(*second, 'a', 100));
-  EXPECT_EQ(cache_.stats().evictions, 1U);
-  EXPECT_EQ(cache_.stats().bytes, 250U);
+// Whether in one large segment or in many small ones.
+TEST(LaneCache, ServesWhatItHoldsToThoseWhoWantMore) {
+  constexpr uint32_t TERMS = 4'000;
+  for (const uint32_t segments : {1, 200}) {
+    SCOPED_TRACE(segments);
+    LaneCache cache;
+    std::vector<std::shared_ptr<SegmentTerms>> terms;
+    for (uint32_t slot = 0; slot < segments; ++slot) terms.push_back(cache.open(segment(slot)));
+    // Returns how many of the terms were there in the last round.
+    const auto ask = [&](const std::string& name, int rounds) {
+      uint32_t hits = 0;
+      for (int round = 0; round < rounds; ++round) {
+        hits = 0;
+        for (uint32_t i = 0; i < TERMS; ++i) {
+          SegmentTerms& asked = *terms[i % segments];
+          const std::string term = name + std::to_string(i / segments);
+          if (asked.find(term, TermPart::All)) {
+            ++hits;
+          } else {
+            asked.learn(term, entry_of(i));
+          }
+        }
+      }
+      return hits;
+    };
+    EXPECT_EQ(ask("old", 2), TERMS);
+    const uint64_t budget = cache.stats().bytes / 2;
+    cache.set_budget(budget);
+    EXPECT_GT(ask("old", 20), TERMS / 3);
+    EXPECT_LE(cache.stats().bytes, budget);
+    // Others take their place once these are no longer asked for.
+    EXPECT_GT(ask("new", 40), TERMS / 3);
+    EXPECT_LE(cache.stats().bytes, budget);
 
-  // A forgotten segment learns again.
-  learn(*second, 'a', 45);
-  EXPECT_TRUE(knows(*second, 'a', 45));
-
-  cache_.set_budget(0);
-  EXPECT_EQ(cache_.stats(),
-            (LaneCacheStats{.bytes = 45, .segments = 1, .hits = 3, .misses = 0, .evictions = 3}));
-}
-
-TEST_F(LaneCacheTest, TermsAskedForOnceMakeRoomForPostingsInUse) {
-  cache_.set_budget(10'000);
-  std::vector<std::shared_ptr<SegmentTerms>> segments;
-  for (uint64_t slot = 0; slot < 10; ++slot) {
-    segments.push_back(cache_.open(segment(slot)));
-    learn(*segments.back(), 'a', 900);
+    cache.set_budget(0);
+    EXPECT_EQ(cache.stats().bytes, 0U);
   }
-  const std::vector<uint32_t> words(21, 1);
-  const auto postings = std::make_shared<KeptPostings>(std::span(words).first(20), words, 20);
-  int reads = 0;
-  for (int round = 0; round < 10; ++round) {
-    reads = 0;
-    for (const auto& terms : segments) {
-      if (terms->find("pump").value_or(TermEntry()).postings != nullptr) continue;
-      ++reads;
-      terms->update("pump", [&](TermEntry& entry) { entry.postings = postings; });
-    }
-  }
-  EXPECT_EQ(reads, 0);
 }
 
-// A merged segment has millions of terms, and many nodes have only one such segment.
-TEST_F(LaneCacheTest, ASegmentAloneDoesNotGrowForEver) {
-  const auto terms = cache_.open(segment(1));
-  const auto blocks = std::make_shared<std::vector<index::BoundBlock>>(1'000'000);
-  uint64_t most = 0;
-  for (int term = 0; term < 10; ++term) {
-    terms->update(std::to_string(term), [&](TermEntry& entry) { entry.bound_blocks = blocks; });
-    most = std::max(most, cache_.stats().bytes);
-  }
-  EXPECT_GT(most, LaneCache::DEFAULT_BUDGET_BYTES);
-  EXPECT_LE(most, 3 * LaneCache::DEFAULT_BUDGET_BYTES);
+TEST(LaneCache, ReadersOfAPurgedSegmentNoLongerCache) {
+  LaneCache cache;
+  const auto old_terms = cache.open(segment(1));
+  old_terms->learn("b", entry_of(1));
+  cache.evict(segment(1));
+  old_terms->learn("a", {.absent = true});
+  EXPECT_FALSE(old_terms->find("a", TermPart::None));
+  EXPECT_FALSE(old_terms->find("b", TermPart::None));
+  EXPECT_FALSE(cache.open(segment(1))->find("a", TermPart::None));
+  EXPECT_EQ(cache.stats().bytes, 0U);
 }
 
-TEST_F(LaneCacheTest, ReadersOfAPurgedSegmentNoLongerCache) {
-  const auto old_terms = cache_.open(segment(1));
-  cache_.evict(segment(1));
-  old_terms->update("a", [](TermEntry& entry) { entry.absent = true; });
-  EXPECT_FALSE(old_terms->find("a"));
-  EXPECT_FALSE(cache_.open(segment(1))->find("a"));
-  EXPECT_EQ(cache_.stats().bytes, 0U);
-}
-
-TEST_F(LaneCacheTest, CountsBytesUnderConcurrentUse) {
-  cache_.set_budget(3000);
+TEST(LaneCache, CountsBytesUnderConcurrentUse) {
+  LaneCache cache;
+  cache.set_budget(3000);
   std::vector<std::thread> threads;
   for (int thread = 0; thread < 4; ++thread) {
-    threads.emplace_back([this, thread] {
+    threads.emplace_back([&cache, thread] {
       for (uint64_t i = 0; i < 2000; ++i) {
         const uint64_t slot = (i * 7 + thread) % 5;
-        if (i % 100 == 99) cache_.evict(segment(slot));
-        learn(*cache_.open(segment(slot)), static_cast<char>('a' + i % 26), 41 + i % 60);
+        if (i % 100 == 99) cache.evict(segment(slot));
+        const auto terms = cache.open(segment(slot));
+        const std::string term = std::to_string(i % 60);
+        terms->learn(term, entry_of(i % 60));
+        if (const auto entry = terms->find(term, TermPart::All)) {
+          EXPECT_EQ(entry->term_id, i % 60);
+        }
       }
     });
   }
   for (std::thread& thread : threads) thread.join();
-  for (uint64_t slot = 0; slot < 5; ++slot) cache_.evict(segment(slot));
-  EXPECT_EQ(cache_.stats().bytes, 0U);
+  for (uint64_t slot = 0; slot < 5; ++slot) cache.evict(segment(slot));
+  EXPECT_EQ(cache.stats().bytes, 0U);
 }
 
 }  // namespace

@@ -40,12 +40,6 @@ void DocMetas::append(const index::DocVersionId& identity, uint32_t length,
   stamped_.push_back(hlc ? 1 : 0);
 }
 
-size_t DocMetas::memory_bytes() const {
-  return identities_.capacity() * sizeof(identities_[0]) +
-         lengths_.capacity() * sizeof(lengths_[0]) + stamps_.capacity() * sizeof(stamps_[0]) +
-         stamped_.capacity();
-}
-
 void put_doc_metas(std::string& out, const DocMetas& metas) {
   base::put_be32(out, static_cast<uint32_t>(metas.size()));
   char* at = extend(out, metas.size() * DOC_META_BYTES);

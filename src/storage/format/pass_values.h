@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "index/hybrid_clock.h"
@@ -36,8 +37,7 @@ class DocMetas {
     return stamped_[docno] != 0 ? std::optional(stamps_[docno]) : std::nullopt;
   }
 
-  // For the budget of the cache that holds it.
-  size_t memory_bytes() const;
+  std::vector<uint32_t> take_lengths() && { return std::move(lengths_); }
 
   bool operator==(const DocMetas&) const = default;
 

@@ -107,7 +107,7 @@ TEST_F(SegmentInstall, CompletesWhatAnEarlierOneLeftBehind) {
   write_lanes(sample_.base, {Documents, Postings, Positions});
   // A reader that looked too early and remembers what it did not find.
   const auto terms = db_->lane_cache().open(segment_);
-  terms->update("pump", [](TermEntry& entry) { entry.absent = true; });
+  terms->learn("pump", {.absent = true});
   const auto repaired = materialize(sample_.base);
   ASSERT_TRUE(repaired) << repaired.error().message();
   expect_installed();

@@ -51,8 +51,8 @@ Result<DocumentPlan> plan_documents(MergeInputs inputs) {
     for (uint32_t docno = 0; docno < input_docs; ++docno) plan.order.push_back({input, docno});
   }
 
-  const auto identity_of = [&](const DocumentSource& source) -> const index::DocVersionId& {
-    return inputs[source.input]->base().docs.identities()[source.docno];
+  const auto identity_of = [&](const DocumentSource& source) {
+    return inputs[source.input]->base().identities[source.docno];
   };
   std::ranges::stable_sort(plan.order, {}, identity_of);
 
@@ -67,7 +67,7 @@ Result<DocumentPlan> plan_documents(MergeInputs inputs) {
 
 Status check_identity(const SegmentReader& input, uint32_t docno,
                       const index::DocVersionId& stored) {
-  if (input.base().docs.identities()[docno] == stored) return {};
+  if (input.base().identities[docno] == stored) return {};
   return input.corrupt(BaseLane::Documents,
                        "the stored document's identity differs from the packed metadata's");
 }

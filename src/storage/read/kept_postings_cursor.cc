@@ -60,6 +60,7 @@ std::expected<void, IndexError> KeptPostingsCursor::keep_positions() const {
     all.insert(all.end(), positions.begin(), positions.end());
   }
   postings_->set_positions(all);
+  segment_.base().terms->extend(term_, [&](TermEntry& entry) { entry.postings = postings_; });
   return {};
 }
 

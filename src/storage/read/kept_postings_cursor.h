@@ -6,6 +6,8 @@
 #include <expected>
 #include <memory>
 #include <span>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "index/postings_cursor.h"
@@ -22,9 +24,10 @@ Result<std::shared_ptr<const KeptPostings>> read_kept_postings(const SegmentRead
 
 class KeptPostingsCursor final : public index::PostingsCursor {
  public:
-  KeptPostingsCursor(const SegmentReader& segment, uint32_t term_id,
+  KeptPostingsCursor(const SegmentReader& segment, std::string_view term, uint32_t term_id,
                      std::shared_ptr<const KeptPostings> postings)
       : segment_(segment),
+        term_(term),
         term_id_(term_id),
         postings_(std::move(postings)),
         cursor_(postings_->view()) {}
@@ -42,6 +45,7 @@ class KeptPostingsCursor final : public index::PostingsCursor {
   std::expected<void, index::IndexError> keep_positions() const;
 
   const SegmentReader& segment_;
+  const std::string term_;
   const uint32_t term_id_;
   const std::shared_ptr<const KeptPostings> postings_;
   index::MemPostingsCursor cursor_;

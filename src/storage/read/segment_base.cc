@@ -12,6 +12,7 @@
 #include "storage/database/segment_markers.h"
 #include "storage/format/document_value.h"
 #include "storage/format/metadata_keys.h"
+#include "storage/format/pass_values.h"
 #include "storage/format/segment_keys.h"
 #include "storage/format/structure_value.h"
 #include "storage/lanes/pass_lane.h"
@@ -44,8 +45,8 @@ class SegmentReads {
                                                            .segment = ref_.segment});
     }
     KORVEL_TRY_ASSIGN(base.summary, decode_segment_summary(value_));
-    KORVEL_TRY_VOID(read_documents(base));
-    KORVEL_TRY_VOID(read_sections(base));
+    KORVEL_TRY(docs, read_documents(base.summary));
+    KORVEL_TRY_VOID(read_sections(base, docs));
 
     KORVEL_TRY(has_term_filter, find(families_.s_pass, keys::presence_filter_key(segment_)));
     if (has_term_filter) {
@@ -60,10 +61,12 @@ class SegmentReads {
     KORVEL_TRY_ASSIGN(base.has_field_bitmaps, find(families_.f_bit, segment_.bytes()));
     KORVEL_TRY_VOID(txn_.rollback());
 
-    const auto identities = base.docs.identities();
+    const auto identities = docs.identities();
     base.identities_sorted =
         std::ranges::adjacent_find(identities, std::greater_equal<>()) == identities.end();
     if (!base.identities_sorted) base.docnos_by_identity = docnos_by_identity(identities);
+    base.identities = PackedIdentities(identities);
+    base.lengths = std::move(docs).take_lengths();
     return base;
   }
 
@@ -74,25 +77,23 @@ class SegmentReads {
   }
 
   // Copies of what d_doc holds: segments written without them are read document by document.
-  Status read_documents(SegmentBase& base) {
+  Result<DocMetas> read_documents(const SegmentSummary& summary) {
     KORVEL_TRY(stored, find(families_.s_pass, keys::doc_metas_key(segment_)));
     if (stored) {
       KORVEL_TRY(docs, decode_doc_metas(value_));
-      if (docs.size() == base.summary.doc_count) {
-        base.docs = std::move(docs);
-        return {};
-      }
+      if (docs.size() == summary.doc_count) return docs;
     }
-    for (uint64_t docno = 0; docno < base.summary.doc_count; ++docno) {
+    DocMetas docs;
+    for (uint64_t docno = 0; docno < summary.doc_count; ++docno) {
       KORVEL_TRY_VOID(txn_.get(families_.d_doc,
                                keys::document_key(segment_, static_cast<uint32_t>(docno)), value_));
-      KORVEL_TRY(document, decode_document_view(value_, base.summary.format_version));
-      base.docs.append(document.identity, document.length, document.hlc);
+      KORVEL_TRY(document, decode_document_view(value_, summary.format_version));
+      docs.append(document.identity, document.length, document.hlc);
     }
-    return {};
+    return docs;
   }
 
-  Status read_sections(SegmentBase& base) {
+  Status read_sections(SegmentBase& base, const DocMetas& docs) {
     KORVEL_TRY(has_regions, find(families_.s_pass, keys::min_regions_key(segment_)));
     if (has_regions) {
       KORVEL_TRY_ASSIGN(base.min_regions, decode_min_regions(value_));
@@ -101,15 +102,14 @@ class SegmentReads {
     if (has_totals) {
       KORVEL_TRY_ASSIGN(base.sections, decode_region_totals(value_));
     }
-    if (has_regions && has_totals && base.min_regions.size() == base.docs.size()) return {};
+    if (has_regions && has_totals && base.min_regions.size() == docs.size()) return {};
 
     DocumentPass documents;
     std::vector<index::StructureSpan> spans;
-    for (uint32_t docno = 0; docno < base.doc_count(); ++docno) {
+    for (uint32_t docno = 0; docno < docs.size(); ++docno) {
       KORVEL_TRY_VOID(txn_.get(families_.s_struct, keys::structure_key(segment_, docno), value_));
       KORVEL_TRY_VOID(decode_structures_unlabelled(value_, spans));
-      documents.append(base.docs.identities()[docno], base.docs.lengths()[docno],
-                       base.docs.hlc(docno), spans);
+      documents.append(docs.identities()[docno], docs.lengths()[docno], docs.hlc(docno), spans);
     }
     base.min_regions = std::move(documents.min_regions);
     base.sections = documents.region_totals;
@@ -125,8 +125,9 @@ class SegmentReads {
 
 // For the cache's budget.
 uint64_t memory_bytes(const SegmentBase& base) {
-  uint64_t bytes = sizeof(base) + base.docs.memory_bytes() + base.min_regions.size() * 4;
-  bytes += base.docnos_by_identity.size() * 4;
+  uint64_t bytes = sizeof(base) + base.identities.heap_bytes();
+  bytes += (base.lengths.size() + base.min_regions.size()) * sizeof(uint32_t);
+  bytes += base.docnos_by_identity.size() * sizeof(uint32_t);
   if (base.term_filter) bytes += base.term_filter->filter.bits().size();
   if (base.key_filter) bytes += base.key_filter->filter.bits().size();
   return bytes;

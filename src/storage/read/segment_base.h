@@ -12,13 +12,13 @@
 
 #include "index/structure_index.h"
 #include "storage/database/storage_db.h"
-#include "storage/format/pass_values.h"
 #include "storage/format/primary_key_map.h"
 #include "storage/format/segment_keys.h"
 #include "storage/format/segment_ref.h"
 #include "storage/format/segment_statistics.h"
 #include "storage/format/storage_error.h"
 #include "storage/format/term_filter.h"
+#include "storage/read/packed_identities.h"
 
 namespace korvel::storage {
 
@@ -28,8 +28,10 @@ struct SegmentBase {
   SegmentRef segment;
   keys::SegmentPrefix key_prefix;
   SegmentSummary summary;
-  DocMetas docs;                             // as many as the summary says
-  std::vector<uint32_t> min_regions;         // a document's shortest section, 0 when it has none
+  // Of as many documents as the summary says, by docno.
+  PackedIdentities identities;
+  std::vector<uint32_t> lengths;
+  std::vector<uint32_t> min_regions;         // the document's shortest section, 0 when it has none
   std::vector<uint32_t> docnos_by_identity;  // empty when `identities_sorted`
   index::SectionStats sections;
   std::optional<TermFilter> term_filter;
@@ -40,7 +42,7 @@ struct SegmentBase {
   // The segment's part of the lane cache; kept here, so that a reader is opened with one look-up.
   std::shared_ptr<SegmentTerms> terms;
 
-  uint32_t doc_count() const { return static_cast<uint32_t>(docs.size()); }
+  uint32_t doc_count() const { return static_cast<uint32_t>(lengths.size()); }
 
   // From the cache, or read from storage and put there.
   static Result<std::shared_ptr<const SegmentBase>> open(StorageDb& db, const SegmentRef& segment);

@@ -107,7 +107,7 @@ Result<std::vector<index::StructureSpan>> SegmentReader::structure_instances(uin
 
 std::optional<uint32_t> SegmentReader::docno_of_identity(
     const index::DocVersionId& identity) const {
-  const auto identities = base_->docs.identities();
+  const PackedIdentities& identities = base_->identities;
   const auto find_in = [&](const auto& docnos) -> std::optional<uint32_t> {
     const auto found = std::ranges::lower_bound(docnos, identity, {},
                                                 [&](uint32_t docno) { return identities[docno]; });
@@ -214,7 +214,7 @@ Result<index::IndexSegment> SegmentReader::rebuild_index_segment() const {
     documents.push_back({.hlc = {},
                          .text = std::move(stored[docno].text),
                          .vector = {},
-                         .identity = base_->docs.identities()[docno],
+                         .identity = base_->identities[docno],
                          .fields = std::move(stored[docno].fields)});
   }
   return index::SegmentBuilder::build(std::move(documents), FIRST_FORMAT_ANALYZER);

@@ -98,7 +98,7 @@ class SegmentReader final : public index::UnitReader {
   uint32_t doc_count() const override { return base_->doc_count(); }
   index::IndexSegmentStats stats() const override;
   index::DocumentLengths lengths() const override {
-    return {.whole = base_->docs.lengths(), .shortest_section = base_->min_regions};
+    return {.whole = base_->lengths, .shortest_section = base_->min_regions};
   }
   std::optional<index::DocVersionId> identity(uint32_t docno) const override;
   uint32_t doc_len(uint32_t docno) const override;
@@ -139,12 +139,12 @@ class SegmentReader final : public index::UnitReader {
   Status read_document(uint32_t docno, std::string& value) const;
   Result<uint32_t> docno_of_key(BaseLane lane, std::string_view key) const;
 
-  // What is known of the term, its id at least; none when the segment lacks it.
-  Result<std::optional<TermEntry>> find_term(std::string_view term) const;
-  Result<uint64_t> document_frequency(std::string_view term) const;
+  // None when the segment lacks the term.
+  Result<std::optional<TermEntry>> find_term(std::string_view term,
+                                             TermPart wanted = TermPart::None) const;
   // Reads a term's postings for the lane cache. nullptr when they are too many to keep.
   Result<std::shared_ptr<const KeptPostings>> keep_postings(std::string_view term,
-                                                            uint32_t term_id) const;
+                                                            const TermEntry& known) const;
   // nullptr when there are none.
   Result<BoundBlocks> read_bound_blocks(std::string_view term) const;
 

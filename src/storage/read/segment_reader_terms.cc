@@ -3,7 +3,6 @@
 #include <array>
 #include <utility>
 
-#include "algebra/position_list_stream.h"
 #include "base/result.h"
 #include "base/utf8.h"
 #include "storage/database/range_scan.h"
@@ -42,8 +41,9 @@ FilterHash hash_once(std::string_view term) {
 
 }  // namespace
 
-Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term) const {
-  if (auto known = terms_->find(term)) {
+Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term,
+                                                          TermPart wanted) const {
+  if (auto known = terms_->find(term, wanted)) {
     if (known->absent) return std::nullopt;
     return known;
   }
@@ -52,37 +52,24 @@ Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term)
   terms_->count_miss();
   KORVEL_TRY(value, db_.read(db_.cf().t_post, keys::dictionary_key(key_prefix(), term)));
   if (!value) {
-    terms_->update(term, [](TermEntry& entry) { entry.absent = true; });
+    terms_->learn(term, {.absent = true});
     return std::nullopt;
   }
-  KORVEL_TRY(term_id, decode_term_id(*value));
-  terms_->update(term, [&](TermEntry& entry) { entry.term_id = term_id; });
   TermEntry entry;
-  entry.term_id = term_id;
-  return entry;
-}
-
-Result<uint64_t> SegmentReader::document_frequency(std::string_view term) const {
-  KORVEL_TRY(known, find_term(term));
-  if (!known) return 0;
-  if (known->document_frequency) return *known->document_frequency;
+  KORVEL_TRY_ASSIGN(entry.term_id, decode_term_id(*value));
 
   terms_->count_miss();
-  KORVEL_TRY(value, db_.read(db_.cf().t_stat, keys::id_key(key_prefix(), known->term_id)));
+  KORVEL_TRY_ASSIGN(value, db_.read(db_.cf().t_stat, keys::id_key(key_prefix(), entry.term_id)));
   if (!value) {
     return corrupt(BaseLane::Statistics, "a dictionary term has no document-frequency entry");
   }
-  KORVEL_TRY(frequency, decode_document_frequency(*value));
-  // With the id, because the cache may have forgotten the term meanwhile.
-  terms_->update(term, [&](TermEntry& entry) {
-    entry.term_id = known->term_id;
-    entry.document_frequency = frequency;
-  });
-  return frequency;
+  KORVEL_TRY_ASSIGN(entry.document_frequency, decode_document_frequency(*value));
+  terms_->learn(term, entry);
+  return entry;
 }
 
 Result<SegmentReader::BoundBlocks> SegmentReader::read_bound_blocks(std::string_view term) const {
-  KORVEL_TRY(known, find_term(term));
+  KORVEL_TRY(known, find_term(term, TermPart::BoundBlocks));
   if (!known) return nullptr;
   if (known->bound_blocks_read) return std::move(known->bound_blocks);
 
@@ -94,24 +81,19 @@ Result<SegmentReader::BoundBlocks> SegmentReader::read_bound_blocks(std::string_
     KORVEL_TRY(decoded, decode_bound_blocks(*value));
     blocks = std::make_shared<const std::vector<index::BoundBlock>>(std::move(decoded));
   }
-  terms_->update(term, [&](TermEntry& entry) {
-    entry.term_id = known->term_id;
+  terms_->extend(term, [&](TermEntry& entry) {
     entry.bound_blocks_read = true;
     entry.bound_blocks = blocks;
   });
   return blocks;
 }
 
-Result<std::shared_ptr<const KeptPostings>> SegmentReader::keep_postings(std::string_view term,
-                                                                         uint32_t term_id) const {
-  KORVEL_TRY(frequency, document_frequency(term));
-  if (frequency > KeptPostings::POSTINGS_MAX) return nullptr;
+Result<std::shared_ptr<const KeptPostings>> SegmentReader::keep_postings(
+    std::string_view term, const TermEntry& known) const {
+  if (known.document_frequency > KeptPostings::POSTINGS_MAX) return nullptr;
   terms_->count_miss();
-  KORVEL_TRY(postings, read_kept_postings(*this, term_id, frequency));
-  terms_->update(term, [&](TermEntry& entry) {
-    entry.term_id = term_id;
-    entry.postings = postings;
-  });
+  KORVEL_TRY(postings, read_kept_postings(*this, known.term_id, known.document_frequency));
+  terms_->extend(term, [&](TermEntry& entry) { entry.postings = postings; });
   return postings;
 }
 
@@ -123,11 +105,11 @@ index::IndexSegmentStats SegmentReader::stats() const {
 
 std::optional<index::DocVersionId> SegmentReader::identity(uint32_t docno) const {
   if (docno >= doc_count()) return std::nullopt;
-  return base_->docs.identities()[docno];
+  return base_->identities[docno];
 }
 
 uint32_t SegmentReader::doc_len(uint32_t docno) const {
-  return docno < doc_count() ? base_->docs.lengths()[docno] : 0;
+  return docno < doc_count() ? base_->lengths[docno] : 0;
 }
 
 uint32_t SegmentReader::min_span_len(uint32_t docno) const {
@@ -140,7 +122,8 @@ std::expected<bool, IndexError> SegmentReader::has_term(std::string_view term) c
 }
 
 std::expected<uint64_t, IndexError> SegmentReader::doc_freq(std::string_view term) const {
-  return to_index_result(document_frequency(term));
+  KORVEL_TRY(known, to_index_result(find_term(term)));
+  return known ? known->document_frequency : 0;
 }
 
 std::expected<std::optional<std::vector<index::BoundBlock>>, IndexError>
@@ -188,15 +171,15 @@ std::expected<std::vector<uint32_t>, IndexError> SegmentReader::docnos(
 
 std::expected<std::unique_ptr<index::PostingsCursor>, IndexError> SegmentReader::cursor(
     std::string_view term) const {
-  KORVEL_TRY(known, to_index_result(find_term(term)));
+  KORVEL_TRY(known, to_index_result(find_term(term, TermPart::Postings)));
   if (!known) return std::make_unique<index::MemPostingsCursor>(algebra::PostingList());
   if (known->postings == nullptr) {
-    KORVEL_TRY_ASSIGN(known->postings, to_index_result(keep_postings(term, known->term_id)));
+    KORVEL_TRY_ASSIGN(known->postings, to_index_result(keep_postings(term, *known)));
   }
   std::unique_ptr<index::PostingsCursor> cursor;
   if (known->postings != nullptr) {
-    cursor =
-        std::make_unique<KeptPostingsCursor>(*this, known->term_id, std::move(known->postings));
+    cursor = std::make_unique<KeptPostingsCursor>(*this, term, known->term_id,
+                                                  std::move(known->postings));
   } else {
     cursor = std::make_unique<StoredPostingsCursor>(*this, known->term_id);
   }
@@ -206,10 +189,13 @@ std::expected<std::unique_ptr<index::PostingsCursor>, IndexError> SegmentReader:
 
 std::expected<std::unique_ptr<algebra::WindowStream>, IndexError> SegmentReader::position_stream(
     std::string_view term) const {
-  KORVEL_TRY(known, to_index_result(find_term(term)));
-  if (!known) return std::make_unique<algebra::PositionListStream>(algebra::PostingList());
   KORVEL_TRY(frequency, doc_freq(term));
-  return std::make_unique<StoredPositionStream>(*this, known->term_id, frequency);
+  auto postings = cursor(term);
+  if (!postings) {
+    fail_streams(std::move(postings).error());
+    postings = std::make_unique<index::MemPostingsCursor>(algebra::PostingList());
+  }
+  return std::make_unique<StoredPositionStream>(*this, *std::move(postings), frequency);
 }
 
 std::expected<void, IndexError> SegmentReader::visit_terms(

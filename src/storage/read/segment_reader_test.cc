@@ -9,6 +9,7 @@
 #include "planner/testing/search_oracle.h"
 #include "storage/database/segment_markers.h"
 #include "storage/format/bound_blocks.h"
+#include "storage/format/pass_values.h"
 #include "storage/install/slot_lanes.h"
 #include "storage/read/segment_walk.h"
 #include "storage/testing/sample_segment.h"
@@ -261,7 +262,8 @@ TEST_F(SegmentReaderTest, RebuildsDerivedRecords) {
   const auto& family = db_->cf().s_pass;
   const auto expect_same_base = [&] {
     const auto reader = this->reader();
-    EXPECT_EQ(reader->base().docs, complete.docs);
+    EXPECT_EQ(reader->base().identities, complete.identities);
+    EXPECT_EQ(reader->base().lengths, complete.lengths);
     EXPECT_EQ(reader->base().min_regions, complete.min_regions);
     EXPECT_EQ(reader->base().sections, complete.sections);
   };
@@ -328,7 +330,7 @@ TEST_F(SegmentReaderTest, RemembersWhatItKnowsOfTerms) {
   EXPECT_EQ(reader->bound_blocks("pump").value(), blocks);
   EXPECT_EQ(misses(), 3U);
 
-  BoundBlockBuilder builder(reader->base().docs.lengths(), reader->base().min_regions);
+  BoundBlockBuilder builder(reader->base().lengths, reader->base().min_regions);
   EXPECT_EQ(blocks, builder.build(sample_.index.postings.postings("pump")));
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algebra/posting_list.h"
 #include "base/bytes.h"
 #include "base/result.h"
 #include "storage/format/segment_keys.h"
@@ -12,19 +13,21 @@ namespace korvel::storage {
 using algebra::NO_DOCUMENT;
 
 uint32_t StoredPositionStream::find_doc(uint32_t target) {
-  if (auto moved = cursor_.seek(target); !moved) segment_.fail_streams(std::move(moved).error());
-  return cursor_.doc();
+  if (auto moved = postings_->seek(target); !moved) segment_.fail_streams(moved.error());
+  return postings_->doc();
 }
 
 algebra::WindowList StoredPositionStream::load_windows() {
-  const auto read = cursor_.read_positions();
-  if (!read) {
-    segment_.fail_streams(to_index_error(read.error()));
+  const auto positions = postings_->positions();
+  if (!positions) {
+    segment_.fail_streams(positions.error());
     return {};
   }
-  const auto positions = read->positions;
-  if (read->are_windows) return {.starts = positions};
-  distinct_.assign(positions.begin(), positions.end());
+  // Every writer makes them so; they are ascending in any case.
+  const bool are_windows =
+      positions->front() != algebra::NO_POSITION && algebra::strictly_ascending(*positions);
+  if (are_windows) return {.starts = *positions};
+  distinct_.assign(positions->begin(), positions->end());
   distinct_.erase(std::unique(distinct_.begin(), distinct_.end()), distinct_.end());
   std::erase(distinct_, algebra::NO_POSITION);
   return {.starts = distinct_};

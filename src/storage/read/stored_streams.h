@@ -7,21 +7,25 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <utility>
 #include <vector>
 
 #include "algebra/window_stream.h"
+#include "index/postings_cursor.h"
 #include "peladb/db.h"
 #include "storage/read/docno_scan.h"
 #include "storage/read/segment_reader.h"
-#include "storage/read/stored_postings_cursor.h"
 
 namespace korvel::storage {
 
-// One window a position of the term.
+// One window a position of the term. Over postings that the lane cache keeps, a stream holds next
+// to nothing of its own.
 class StoredPositionStream final : public algebra::WindowStream {
  public:
-  StoredPositionStream(const SegmentReader& segment, uint32_t term_id, uint64_t document_frequency)
-      : WindowStream(document_frequency), segment_(segment), cursor_(segment, term_id) {}
+  StoredPositionStream(const SegmentReader& segment,
+                       std::unique_ptr<index::PostingsCursor> postings, uint64_t document_frequency)
+      : WindowStream(document_frequency), segment_(segment), postings_(std::move(postings)) {}
 
  protected:
   uint32_t find_doc(uint32_t target) override;
@@ -29,8 +33,8 @@ class StoredPositionStream final : public algebra::WindowStream {
 
  private:
   const SegmentReader& segment_;
-  StoredPostingsCursor cursor_;
-  std::vector<uint32_t> distinct_;
+  const std::unique_ptr<index::PostingsCursor> postings_;
+  std::vector<uint32_t> distinct_;  // of a document whose positions are no windows as they stand
 };
 
 // One window at the start of each instance of a structure kind.

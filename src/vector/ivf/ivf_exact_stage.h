@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -25,6 +26,7 @@ namespace korvel::vector {
 class ExactStage {
  public:
   using LoadRecord = base::FunctionRef<bool(uint32_t, std::span<float>)>;
+  using ShareScores = base::FunctionRef<double(std::span<const double>)>;
 
   ExactStage(VectorMetric metric, std::span<const float> query, uint64_t k,
              std::span<const ProbedLeaf> leaves, LoadRecord load_record)
@@ -37,25 +39,33 @@ class ExactStage {
 
   size_t size() const { return found_.size(); }
 
-  // Scores contenders, a heap by their limits, until none of the rest can be among the k best.
-  bool score_best(std::span<Contender> contenders) {
-    double least = -std::numeric_limits<double>::infinity();
-    for (size_t asked = 0; !contenders.empty();) {
-      if (size() >= k_ && size() > asked + asked / 8) {
-        least = kth_score();
-        asked = size();
-      }
-      if (contenders.front().limit < least) break;
+  // Scores contenders, a heap by their limits, until none of the rest can be among the k best: of
+  // this search or, with `share_scores`, of its whole run.
+  bool score_best(std::span<Contender> contenders, const std::optional<ShareScores>& share_scores) {
+    double least = share_scores ? (*share_scores)({}) : -std::numeric_limits<double>::infinity();
+    size_t asked = 0;
+    while (true) {
       const uint64_t wanted = std::max<uint64_t>(size() < k_ ? k_ - size() : size() / 8, 4);
-      std::vector<IvfPlace> next(std::min<uint64_t>(wanted, contenders.size()));
-      for (IvfPlace& place : next) {
+      std::vector<IvfPlace> next;
+      while (next.size() < wanted && !contenders.empty() && !(contenders.front().limit < least)) {
         std::ranges::pop_heap(contenders, {}, &Contender::limit);
-        place = contenders.back().place;
+        next.push_back(contenders.back().place);
         contenders = contenders.first(contenders.size() - 1);
       }
+      if (next.empty()) return true;
       if (!score(next)) return false;
+      if (share_scores) {
+        std::vector<double> scores;
+        for (const Found& found : std::span(found_).last(next.size())) {
+          scores.push_back(found.hit.score);
+        }
+        least = std::max(least, (*share_scores)(scores));
+      }
+      if (size() >= k_ && size() > asked + asked / 8) {
+        least = std::max(least, kth_score());
+        asked = size();
+      }
     }
-    return true;
   }
 
   // False once a vector can't be read.

@@ -111,7 +111,7 @@ bool IvfProber::search(std::span<const float> query, uint64_t k, ScopeSelector s
   if (has_eight_bit_stage && window <= result.i8_rescored)
     best = shortlist(model_, space_, rotated_centroids_, query, leaves, result.i8_rescored, window);
   if (best) {
-    if (!exact.score_best(*best)) return false;
+    if (!exact.score_best(*best, params.share_scores)) return false;
     result.exact_rescored = exact.size();
     result.hits = exact.take_best([&](const IvfPlace& place) {
       const ProbedLeaf& probed = leaves[place.leaf_slot];

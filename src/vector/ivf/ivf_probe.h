@@ -42,6 +42,10 @@ struct IvfSearchParams {
   // Scores every further candidate exactly whose one-bit code leaves it a chance, in place of the
   // eight-bit stage.
   bool bound_refine = false;
+  // For one of several searches whose hits will be merged and cut to k. It is given the exact
+  // scores as they are found, and returns a score that k hits of all these searches have reached:
+  // those that can't reach it too may be left out.
+  std::optional<base::FunctionRef<double(std::span<const double>)>> share_scores{};
 };
 
 struct IvfProbeResult {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -113,6 +114,41 @@ TEST_F(IvfProbeTest, LoadsWhatItScoresAndNothingTwice) {
   EXPECT_EQ(probe(query, 2, {.nprobe = 5}).error().text, "no leaf");
   EXPECT_EQ(loaded_leaves_.size(), 2);
   EXPECT_TRUE(loaded_records_.empty());
+}
+
+// The index itself, three times over, as one run: with every tie that there can be.
+TEST_F(IvfProbeTest, SearchesOfOneRunLeaveOutWhatItsBestHitsExclude) {
+  constexpr size_t SEARCHES = 3;
+  constexpr uint64_t K = 7;
+  const auto merged_scores = [](std::vector<double> scores) {
+    std::ranges::sort(scores, std::greater<>());
+    scores.resize(K);
+    return scores;
+  };
+  size_t read_alone = 0;
+  size_t read_in_run = 0;
+  for (uint32_t number = 7'000; number < 7'050; ++number) {
+    const auto query = sample_vector(number);
+    std::vector<double> reached;
+    const auto share_scores = [&](std::span<const double> scores) {
+      reached.insert(reached.end(), scores.begin(), scores.end());
+      std::ranges::sort(reached, std::greater<>());
+      return reached.size() < K ? -1e9 : reached[K - 1];
+    };
+    std::vector<double> alone;
+    std::vector<double> in_run;
+    for (size_t search = 0; search < SEARCHES; ++search) {
+      for (const VectorCandidate& hit : probe(query, K, {.nprobe = 4})->hits)
+        alone.push_back(hit.score);
+      read_alone += loaded_records_.size();
+      for (const VectorCandidate& hit :
+           probe(query, K, {.nprobe = 4, .share_scores = share_scores})->hits)
+        in_run.push_back(hit.score);
+      read_in_run += loaded_records_.size();
+    }
+    EXPECT_EQ(merged_scores(in_run), merged_scores(alone)) << number;
+  }
+  EXPECT_LT(read_in_run, read_alone * 2 / 3);
 }
 
 TEST_F(IvfProbeTest, RefusesAQueryOfAnotherLengthFirst) {
