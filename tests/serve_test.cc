@@ -1,8 +1,10 @@
 // How `korva serve` starts, and when it doesn't.
 
+#include <algorithm>
 #include <filesystem>
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include "node.h"
 
@@ -83,6 +85,20 @@ TEST(ServeTest, ASecondNodeOnTheSameDirectoryOrPortHarmsNothing) {
   node.restart();
   EXPECT_EQ(must(node.client().export_documents("docs")).size(), 2u);
   EXPECT_EQ(must(node.client().health()).node_id(), node_id);
+}
+
+TEST(ServeTest, AsManyFilesMayBeOpenAsTheHardLimitAllows) {
+  rlimit limit{};
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+  // A node inherits the limits of this process. A hard limit can't be raised again, and no test
+  // needs as many files.
+  limit = {.rlim_cur = 1000, .rlim_max = std::min<rlim_t>(limit.rlim_max, 60'000)};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+  Node node;
+  rlimit of_node{};
+  ASSERT_EQ(prlimit(node.process().pid(), RLIMIT_NOFILE, nullptr, &of_node), 0);
+  EXPECT_EQ(of_node.rlim_cur, limit.rlim_max);
+  EXPECT_THAT(node.out(), HasSubstr("few files may be open"));
 }
 
 TEST(ServeTest, ANodeWithoutTheQueryRoleOnlyWrites) {

@@ -7,6 +7,7 @@
 
 #include <fmt/core.h>
 #include <malloc.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "base/env_text.h"
@@ -25,7 +26,27 @@
 namespace korvel::cli {
 namespace {
 
+constexpr rlim_t OPEN_FILES_ADVISED = 65'536;
+
+// Up to the hard limit; the soft one is usually 1,024, which a crowd of clients uses up.
+void raise_limit_of_open_files() {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = limit.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+void warn_of_few_open_files() {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  if (limit.rlim_cur >= OPEN_FILES_ADVISED) return;
+  base::log_event(base::LogLevel::Warn, "server",
+                  "few files may be open: connections can use them up, and a seal then fails",
+                  {{"limit", limit.rlim_cur}, {"advised", OPEN_FILES_ADVISED}});
+}
+
 void prepare_process() {
+  raise_limit_of_open_files();
   // Large messages are much faster where freed memory is kept: see proto/server/rpc_server.h.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
@@ -81,6 +102,7 @@ CommandResult run_node(const ServePlan& plan, const config::Settings& settings) 
                           "--listen {} is not a listen address", base::quoted(plan.listen)));
   print_banner(plan, address.text());
   KORVEL_TRY(traces, init_otlp_tracing(plan.otlp_endpoint));
+  warn_of_few_open_files();
 
   const auto slots = server::ModelHostConfig::from_settings(
       settings, plan.options.roles.has(server::Roles::MODEL));
