@@ -37,7 +37,17 @@ bool RequestBudget::charge(uint64_t bytes) {
 }
 
 void RequestBudget::refund(uint64_t bytes) {
-  if (purse_ != nullptr) held_.fetch_sub(bytes, std::memory_order_relaxed);
+  if (purse_ == nullptr) return;
+  const uint64_t held = held_.fetch_sub(bytes, std::memory_order_relaxed) - bytes;
+  const uint64_t wanted = held / STEP_BYTES * STEP_BYTES;
+  uint64_t drawn = drawn_.load(std::memory_order_relaxed);
+  while (drawn > wanted) {
+    if (!drawn_.compare_exchange_weak(drawn, wanted, std::memory_order_relaxed)) continue;
+    purse_->put_back(drawn - wanted);
+    // Another thread may have charged meanwhile, and found enough drawn.
+    if (held_.load(std::memory_order_relaxed) > held) static_cast<void>(charge(0));
+    break;
+  }
 }
 
 bool RequestBudget::charge_answer(uint64_t bytes, uint64_t more_bytes) {

@@ -41,7 +41,7 @@ class RequestBudget {
 
   // Counts what the request holds from now on. False, then and ever after, if the purse lacks it.
   [[nodiscard]] bool charge(uint64_t bytes);
-  // What it holds no longer. The request keeps its share of the purse for later charges.
+  // What it holds no longer. Whole steps go back into the purse.
   void refund(uint64_t bytes);
 
   // No larger answer can be sent; without a call, any can. Comes before the answer's first part.

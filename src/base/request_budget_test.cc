@@ -22,7 +22,8 @@ TEST(RequestBudgetTest, RequestsShareThePurseAndGiveItBack) {
     EXPECT_FALSE(small.charge(1));
     EXPECT_EQ(small.end(), RequestBudget::End::OutOfMemory);
     large.refund(2 * STEP);
-    EXPECT_TRUE(large.charge(2 * STEP)) << "it keeps what it has drawn";
+    EXPECT_EQ(purse.left(), 2 * STEP);
+    EXPECT_TRUE(large.charge(STEP));
   }
   EXPECT_EQ(purse.left(), 3 * STEP);
   small.abandon();
@@ -47,8 +48,10 @@ TEST(RequestBudgetTest, ThreadsOfOneRequestDrawEachStepOnce) {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 8; ++i) {
       threads.emplace_back([&] {
-        for (uint64_t held = 0; held < 10 * STEP; held += STEP / 64)
-          EXPECT_TRUE(budget.charge(STEP / 64));
+        for (uint64_t held = 0; held < 10 * STEP; held += STEP / 64) {
+          EXPECT_TRUE(budget.charge(STEP + STEP / 64));
+          budget.refund(STEP);
+        }
       });
     }
     threads.clear();

@@ -9,8 +9,8 @@
 
 #include <sched.h>
 
-#include "base/cpu_quota.h"
 #include "base/file.h"
+#include "base/process_limits.h"
 
 namespace korvel::base {
 
