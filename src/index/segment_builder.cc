@@ -54,7 +54,7 @@ IndexSegment build_segment(std::vector<StoredDocument> docs, uint32_t analyzer_v
 
   const std::vector<size_t> runs = split_into_runs(docs);
   std::vector<PostingsMap> postings(runs.size() - 1);
-  std::vector<std::vector<StructureSpan>> spans(docs.size());
+  std::vector<StructureList> spans(docs.size());
   base::parallel_for(postings.size(), [&](size_t run) {
     size_t text_bytes = 0;
     for (size_t docno = runs[run]; docno < runs[run + 1]; ++docno)

@@ -86,7 +86,7 @@ TEST(SegmentBuilder, PostingsAreThoseOfEachDocumentsTokens) {
     const TokenList tokens = analyze::analyze(4, docs[docno].text);
     ASSERT_EQ(segment.doc_len(docno), tokens.size());
     ASSERT_THAT(segment.structure.spans_of(docno),
-                testing::ElementsAreArray(structure::build(docs[docno].text, tokens)));
+                testing::ElementsAreArray(structure::build(docs[docno].text, tokens).spans()));
     for (size_t i = 0; i < tokens.size(); ++i) {
       expected[std::string(tokens.text(i))][docno].push_back(tokens[i].position);
     }

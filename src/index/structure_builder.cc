@@ -155,8 +155,7 @@ size_t sentence_end(std::string_view text, size_t at, size_t stop) {
 
 // The sentences between two headings; `parent` is the section they stand in.
 void append_sentences(std::string_view text, size_t begin, size_t end, uint32_t parent,
-                      const TokenList& tokens, size_t& next_token,
-                      std::vector<StructureSpan>& spans) {
+                      const TokenList& tokens, size_t& next_token, StructureList& spans) {
   for (size_t at = begin; at < end;) {
     if (is_blank(text[at])) {
       ++at;
@@ -165,10 +164,7 @@ void append_sentences(std::string_view text, size_t begin, size_t end, uint32_t 
     const size_t stop = sentence_end(text, at, end);
     if (const auto body = tokens_within(tokens, next_token, at, stop)) {
       next_token = body->last;
-      StructureSpan& span = spans.emplace_back();
-      span.parent = parent;
-      span.body = body;
-      span.kind = static_cast<uint16_t>(StructureKind::Sentence);
+      spans.append_sentence(*body, parent);
     }
     at = stop;
   }
@@ -176,16 +172,17 @@ void append_sentences(std::string_view text, size_t begin, size_t end, uint32_t 
 
 }  // namespace
 
-std::vector<StructureSpan> structure::build(std::string_view text, const TokenList& tokens) {
+StructureList structure::build(std::string_view text, const TokenList& tokens) {
   const std::vector<Heading> headings = find_headings(text);
-  std::vector<StructureSpan> spans;
-  spans.reserve(1 + headings.size() + tokens.size() / 16);
+  std::vector<StructureSpan> sections;
+  sections.reserve(1 + headings.size());
 
-  StructureSpan& document = spans.emplace_back();
+  StructureSpan& document = sections.emplace_back();
   document.kind = static_cast<uint16_t>(StructureKind::Section);
   if (!tokens.empty()) document.body = PositionRange{1, static_cast<uint32_t>(tokens.size())};
 
-  append_sections(text, tokens, headings, spans);
+  append_sections(text, tokens, headings, sections);
+  StructureList spans(std::move(sections));
 
   // A sentence lies between two headings, so the innermost section around it is that of the heading
   // before it.

@@ -9,6 +9,14 @@ namespace korvel::index {
 
 namespace {
 
+constexpr auto SENTENCE = static_cast<uint16_t>(StructureKind::Sentence);
+
+// Has nothing that a kept sentence lacks.
+bool is_plain_sentence(const StructureSpan& span) {
+  return span.kind == SENTENCE && span.label.empty() && span.parent && !span.heading && span.body &&
+         span.level == 0;
+}
+
 // Where the boundary of an instance lies: the first position of its heading, else of its body.
 std::optional<uint32_t> start_of(const StructureSpan& span) {
   const std::optional<PositionRange>& range = span.heading ? span.heading : span.body;
@@ -17,6 +25,28 @@ std::optional<uint32_t> start_of(const StructureSpan& span) {
 }
 
 }  // namespace
+
+StructureList::StructureList(std::vector<StructureSpan> spans) : sections_(std::move(spans)) {
+  const auto last_section =
+      std::find_if_not(sections_.rbegin(), sections_.rend(), is_plain_sentence);
+  for (auto sentence = last_section.base(); sentence != sections_.end(); ++sentence)
+    append_sentence(*sentence->body, *sentence->parent);
+  sections_.erase(last_section.base(), sections_.end());
+  sections_.shrink_to_fit();
+}
+
+std::vector<StructureSpan> StructureList::spans() const {
+  std::vector<StructureSpan> spans;
+  spans.reserve(size());
+  spans = sections_;
+  for (const auto& [body, parent] : sentences_) {
+    StructureSpan& span = spans.emplace_back();
+    span.parent = parent;
+    span.body = body;
+    span.kind = SENTENCE;
+  }
+  return spans;
+}
 
 void structure::starts_of(std::span<const StructureSpan> spans, uint16_t kind,
                           std::vector<uint32_t>& out) {
@@ -29,9 +59,9 @@ void structure::starts_of(std::span<const StructureSpan> spans, uint16_t kind,
   out.erase(std::unique(out.begin(), out.end()), out.end());
 }
 
-std::vector<std::string> structure::heading_path(std::span<const StructureSpan> spans,
-                                                 uint32_t span_index) {
-  std::vector<std::string> path;
+std::vector<std::string_view> structure::heading_path(std::span<const StructureSpan> spans,
+                                                      uint32_t span_index) {
+  std::vector<std::string_view> path;
   std::optional<uint32_t> at = span_index;
   while (at && *at < spans.size()) {
     const StructureSpan& span = spans[*at];
@@ -55,13 +85,13 @@ uint32_t min_span_len(std::span<const StructureSpan> spans) {
 }
 
 uint32_t StructureIndex::min_span_len(uint32_t docno) const {
-  return index::min_span_len(spans_of(docno));
+  return index::min_span_len(sections_of(docno));
 }
 
 SectionStats StructureIndex::section_stats(uint64_t doc_count) const {
   SectionStats stats;
-  for (const auto& spans : std::span(documents_).first(std::min(doc_count, documents_.size()))) {
-    for (const StructureSpan& span : spans) {
+  for (const auto& list : std::span(documents_).first(std::min(doc_count, documents_.size()))) {
+    for (const StructureSpan& span : list.sections()) {
       if (!span.is(StructureKind::Section) || !span.body) continue;
       const uint32_t length = span.body->length();
       stats.length_sum += length;
@@ -71,7 +101,7 @@ SectionStats StructureIndex::section_stats(uint64_t doc_count) const {
   return stats;
 }
 
-void StructureIndex::push_document(std::vector<StructureSpan> spans) {
+void StructureIndex::push_document(StructureList spans) {
   struct Start {
     uint16_t kind;
     uint32_t position;
@@ -80,8 +110,11 @@ void StructureIndex::push_document(std::vector<StructureSpan> spans) {
   };
   std::vector<Start> starts;
   starts.reserve(spans.size());
-  for (const StructureSpan& span : spans) {
+  for (const StructureSpan& span : spans.sections()) {
     if (const auto position = start_of(span)) starts.push_back({span.kind, *position});
+  }
+  for (const auto& [body, parent] : spans.sentences_) {
+    if (body.first != algebra::NO_POSITION) starts.push_back({SENTENCE, body.first});
   }
   if (!std::is_sorted(starts.begin(), starts.end())) std::sort(starts.begin(), starts.end());
   starts.erase(std::unique(starts.begin(), starts.end()), starts.end());

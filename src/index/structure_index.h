@@ -51,18 +51,49 @@ struct StructureSpan {
   friend bool operator==(const StructureSpan&, const StructureSpan&) = default;
 };
 
+// The spans of one document as they are kept. A text can have as many sentences as words, so those
+// that end the list, and have nothing but a body and a parent, are kept as just that.
+class StructureList {
+ public:
+  StructureList() = default;
+  StructureList(std::vector<StructureSpan> spans);  // NOLINT: converts on purpose
+
+  size_t size() const { return sections_.size() + sentences_.size(); }
+  // The list up to its last sentences, or all of it.
+  const std::vector<StructureSpan>& sections() const { return sections_; }
+  std::vector<StructureSpan> spans() const;
+  operator std::vector<StructureSpan>() const { return spans(); }  // NOLINT: converts on purpose
+
+  void append_sentence(const PositionRange& body, uint32_t parent) {
+    sentences_.push_back({body, parent});
+  }
+
+ private:
+  friend class StructureIndex;
+
+  struct Sentence {
+    PositionRange body;
+    uint32_t parent;
+  };
+
+  std::vector<StructureSpan> sections_;
+  std::vector<Sentence> sentences_;
+};
+
 namespace structure {
 
 // The spans of one document: the whole document first, then a section a heading in heading order,
 // then the sentences in text order. `tokens` are those of `text`.
-std::vector<StructureSpan> build(std::string_view text, const TokenList& tokens);
+StructureList build(std::string_view text, const TokenList& tokens);
 
 // Where the instances of a kind begin, at their heading or else their body: ascending, each
 // position once. Replaces what is in `out`.
 void starts_of(std::span<const StructureSpan> spans, uint16_t kind, std::vector<uint32_t>& out);
 
-// Titles from the outermost section down to the given span; what has no title is left out.
-std::vector<std::string> heading_path(std::span<const StructureSpan> spans, uint32_t span_index);
+// Titles from the outermost section down to the given span; what has no title is left out. They lie
+// in the spans.
+std::vector<std::string_view> heading_path(std::span<const StructureSpan> spans,
+                                           uint32_t span_index);
 
 }  // namespace structure
 
@@ -77,14 +108,20 @@ struct SectionStats {
 class StructureIndex {
  public:
   // Documents are pushed in docno order, each once.
-  void push_document(std::vector<StructureSpan> spans);
+  void push_document(StructureList spans);
 
   size_t doc_count() const { return documents_.size(); }
 
-  // Empty for a docno past the end.
-  std::span<const StructureSpan> spans_of(uint32_t docno) const {
-    return docno < documents_.size() ? documents_[docno] : std::span<const StructureSpan>();
+  // Both are empty for a docno past the end. A list of all spans is made anew each time; its length
+  // is had for nothing, and so is the list without the sentences at its end.
+  std::vector<StructureSpan> spans_of(uint32_t docno) const {
+    return docno < documents_.size() ? documents_[docno].spans() : std::vector<StructureSpan>();
   }
+  std::span<const StructureSpan> sections_of(uint32_t docno) const {
+    return docno < documents_.size() ? documents_[docno].sections()
+                                     : std::span<const StructureSpan>();
+  }
+  size_t span_count(uint32_t docno) const { return documents_[docno].size(); }
 
   // Length of the document's shortest section, 0 when it has none.
   uint32_t min_span_len(uint32_t docno) const;
@@ -97,8 +134,8 @@ class StructureIndex {
   std::unique_ptr<algebra::WindowStream> starts(uint16_t kind) const;
 
  private:
-  std::vector<std::vector<StructureSpan>> documents_;
-  // The starts by kind once more: queries skip through them, and spans are large.
+  std::vector<StructureList> documents_;
+  // The starts by kind once more: queries skip through them.
   std::map<uint16_t, algebra::PostingListBuilder> starts_;
 };
 

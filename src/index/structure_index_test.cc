@@ -14,7 +14,7 @@ using testing::ElementsAreArray;
 using testing::IsEmpty;
 
 std::vector<StructureSpan> build(std::string_view text) {
-  return structure::build(text, analyze::analyze(2, text));
+  return structure::build(text, analyze::analyze(2, text)).spans();
 }
 
 // "S1<0 h1-1 b2-5 Title": kind and level, parent, heading, body, label.
@@ -148,6 +148,22 @@ TEST(StructureIndex, AnswersPerDocument) {
   EXPECT_THAT(structure::heading_path(index.spans_of(0), 99), IsEmpty());
 }
 
+TEST(StructureList, GivesBackAllSpansAndKeepsOnlyTheLastSentencesApart) {
+  const StructureSpan whole{"", {}, {}, PositionRange{1, 9}, 1, 0};
+  const StructureSpan plain{"", 0, {}, PositionRange{2, 3}, 2, 0};
+  for (const StructureSpan& other : {whole, StructureSpan{"a", 0, {}, PositionRange{2, 3}, 2, 0},
+                                     StructureSpan{"", {}, {}, PositionRange{2, 3}, 2, 0},
+                                     StructureSpan{"", 0, PositionRange{2, 2}, {}, 2, 0},
+                                     StructureSpan{"", 0, {}, PositionRange{2, 3}, 2, 1},
+                                     StructureSpan{"", 0, {}, PositionRange{2, 3}, 3, 0}}) {
+    const std::vector<StructureSpan> spans = {whole, plain, other, plain, plain};
+    const StructureList list(spans);
+    EXPECT_EQ(list.spans(), spans);
+    EXPECT_EQ(list.size(), 5u);
+    EXPECT_EQ(list.sections().size(), 3u);
+  }
+}
+
 // Stored spans come in any order and of any kind.
 TEST(StructureIndex, FindsTheStartsOfInstancesInAnyOrder) {
   const auto instance = [](uint16_t kind, uint32_t heading, uint32_t body) {
@@ -182,7 +198,7 @@ TEST(StructureIndex, ReversedAndOverlongBodiesCountNothing) {
     span.body = PositionRange{first, last};
     return span;
   };
-  index.push_document({section(5, 4), section(0, 4294967295), section(3, 9)});
+  index.push_document(std::vector{section(5, 4), section(0, 4294967295), section(3, 9)});
   EXPECT_EQ(index.min_span_len(0), 7u);
   EXPECT_EQ(index.section_stats(1), (SectionStats{7, 1}));
 }

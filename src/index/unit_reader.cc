@@ -67,8 +67,14 @@ std::expected<void, IndexError> MemoryUnitReader::visit_terms(
 }
 
 std::expected<std::span<const StructureSpan>, IndexError> MemoryUnitReader::spans_of(
+    uint32_t docno, std::vector<StructureSpan>& buffer) const {
+  buffer = segment_.structure.spans_of(docno);
+  return buffer;
+}
+
+std::expected<std::span<const StructureSpan>, IndexError> MemoryUnitReader::sections_of(
     uint32_t docno, std::vector<StructureSpan>&) const {
-  return segment_.structure.spans_of(docno);
+  return segment_.structure.sections_of(docno);
 }
 
 std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError>

@@ -85,6 +85,11 @@ class UnitReader {
   // The document's structure instances, in the unit or in `buffer`. Labels may be missing.
   virtual std::expected<std::span<const StructureSpan>, IndexError> spans_of(
       uint32_t docno, std::vector<StructureSpan>& buffer) const = 0;
+  // The same, but the sentences that end the list may be missing: they can be many.
+  virtual std::expected<std::span<const StructureSpan>, IndexError> sections_of(
+      uint32_t docno, std::vector<StructureSpan>& buffer) const {
+    return spans_of(docno, buffer);
+  }
 
   // One window at the start of each instance of `kind`.
   virtual std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError>
@@ -126,6 +131,8 @@ class MemoryUnitReader final : public UnitReader {
   std::expected<void, IndexError> visit_terms(
       std::string_view from, base::FunctionRef<bool(std::string_view)> visit) const override;
   std::expected<std::span<const StructureSpan>, IndexError> spans_of(
+      uint32_t docno, std::vector<StructureSpan>& buffer) const override;
+  std::expected<std::span<const StructureSpan>, IndexError> sections_of(
       uint32_t docno, std::vector<StructureSpan>& buffer) const override;
   std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError> structure_starts(
       uint16_t kind) const override;

@@ -36,7 +36,7 @@ class NaiveMatcher {
     const index::TokenList tokens = index::analyze::analyze(analyzer_version_, text);
     tokens_.clear();
     for (size_t i = 0; i < tokens.size(); ++i) tokens_.emplace_back(tokens.text(i));
-    spans_ = index::structure::build(text, tokens);
+    spans_ = index::structure::build(text, tokens).spans();
   }
 
   // The positions at which matches start; for boolean queries only whether there are any.

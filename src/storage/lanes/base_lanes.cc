@@ -85,7 +85,7 @@ LaneEntries structure_lane(const index::IndexSegment& segment) {
   return build_by_document(
       segment,
       [&](size_t docno) {
-        return 16 + segment.structure.spans_of(static_cast<uint32_t>(docno)).size() * 32;
+        return 16 + segment.structure.span_count(static_cast<uint32_t>(docno)) * 32;
       },
       [&](LaneEntries& lane, uint32_t docno) {
         add_structure_entry(lane, docno, segment.structure.spans_of(docno));

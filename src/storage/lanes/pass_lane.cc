@@ -34,7 +34,7 @@ DocumentPass document_pass(const index::IndexSegment& segment) {
   for (uint32_t docno = 0; docno < segment.docs.size(); ++docno) {
     const index::StoredDocument& document = segment.docs[docno];
     pass.append(document.identity, document.length, document.hlc,
-                segment.structure.spans_of(docno));
+                segment.structure.sections_of(docno));
   }
   return pass;
 }
