@@ -3,6 +3,16 @@
 namespace korvel::server {
 
 std::map<std::string, uint64_t> ServerMetrics::snapshot() const {
+  // A new counter doesn't compile before it is reported.
+  const auto& [queries_total, queries_cached_total, writes_total, documents_written_total,
+               seals_total, writes_shed_total, hydrations_total, hydrations_peer_total,
+               hydrations_s3_total, hydration_peer_bytes_total, hydration_s3_bytes_total,
+               hydrations_peer_rejected_total, hydration_backoff_skips_total, bundle_serves_total,
+               bundle_serve_bytes_total, bundle_serves_shed_total, exec_work_total,
+               exec_work_response_bytes_total, materialize_docs_total,
+               materialize_docs_documents_total, hits_unmaterialized_total, exec_stats_total,
+               evictions_total, merges_total, merge_documents_rewritten_total, local_gc_swept_total,
+               local_gc_orphans] = *this;
   return {
       {"queries_total", queries_total.value()},
       {"queries_cached_total", queries_cached_total.value()},

@@ -53,38 +53,44 @@ uint64_t strings_bytes(const std::vector<std::string>& strings) {
 }  // namespace
 
 ResultCacheKey result_cache_key(const QueryParams& params, uint64_t view_number) {
+  // Everything is taken apart, so that a new member doesn't compile before it has its place here.
+  const auto& [namespace_name, terms, query, lucene, k, pff, selection, filters, ranges, vector,
+               nprobe, fusion, sparse, sparse_terms, rerank_depth, omit_fields, id_order, explain,
+               budget] = params;
+  // They decide how an answer comes, not what is in it.
+  static_cast<void>(id_order), static_cast<void>(explain), static_cast<void>(budget);
+
   KeyHasher key;
   key.number(view_number);
-  key.text(params.namespace_name);
-  key.list(params.terms, [&](const std::string& term) { key.text(term); });
-  key.text(params.query);
-  for (const bool flag : {params.lucene, params.pff, params.omit_fields, params.sparse,
-                          params.sparse_terms != nullptr}) {
+  key.text(namespace_name);
+  key.list(terms, [&](const std::string& term) { key.text(term); });
+  key.text(query);
+  for (const bool flag : {lucene, pff, omit_fields, sparse, sparse_terms != nullptr})
     key.number(flag);
-  }
-  key.number(std::to_underlying(params.selection));
-  key.number(params.k);
-  key.list(params.filters, [&](const coordinator::FieldFilter& filter) {
-    key.text(filter.field);
-    key.text(filter.value);
+  key.number(std::to_underlying(selection));
+  key.number(k);
+  key.list(filters, [&](const coordinator::FieldFilter& filter) {
+    const auto& [field, value] = filter;
+    key.text(field);
+    key.text(value);
   });
-  key.list(params.ranges, [&](const RangeFilter& range) {
-    key.text(range.field);
-    key.text(range.lower);
-    key.text(range.upper);
-    key.number(range.lower_inclusive);
-    key.number(range.upper_inclusive);
+  key.list(ranges, [&](const RangeFilter& range) {
+    const auto& [field, lower, upper, lower_inclusive, upper_inclusive] = range;
+    for (const std::string* text : {&field, &lower, &upper}) key.text(*text);
+    key.number(lower_inclusive);
+    key.number(upper_inclusive);
   });
-  key.list(params.vector, [&](float value) { key.real(value); });
-  key.number(static_cast<uint64_t>(params.fusion));
-  key.number(params.nprobe);
-  if (params.sparse_terms != nullptr) {
-    key.list(*params.sparse_terms, [&](const index::SparseTerm& term) {
-      key.text(term.term);
-      key.real(term.weight);
+  key.list(vector, [&](float value) { key.real(value); });
+  key.number(static_cast<uint64_t>(fusion));
+  key.number(nprobe);
+  if (sparse_terms != nullptr) {
+    key.list(*sparse_terms, [&](const index::SparseTerm& weighted) {
+      const auto& [term, weight] = weighted;
+      key.text(term);
+      key.real(weight);
     });
   }
-  key.number(params.rerank_depth);
+  key.number(rerank_depth);
   return key.finish();
 }
 
