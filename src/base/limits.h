@@ -26,7 +26,8 @@ enum class LimitKind : uint8_t {
 // Limits that belong to a stored or wire format and cannot be raised by a setting.
 inline constexpr uint64_t MAX_AST_DEPTH = 64;
 
-// The bounds in force on a node. The first five come from settings; the rest are fixed.
+// The bounds that a node was set up with. The first five come from settings; the rest are fixed.
+// Only `max_top_k` is read. Where others hold, they are constants of the module that refuses.
 struct Limits {
   uint64_t max_document_bytes = 4 * 1024 * 1024;
   uint64_t max_regex_expansion = 1024;
