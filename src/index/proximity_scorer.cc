@@ -39,18 +39,19 @@ std::expected<ProximityScorer, IndexError> ProximityScorer::create(
     const bool common =
         stats.doc_count > 0 && df / static_cast<double>(stats.doc_count) > params.maxdf;
     const auto index = static_cast<uint32_t>(scorer.terms_.size());
-    scorer.terms_.push_back({.idf = idf, .common = common, .first_copy = index});
+    scorer.terms_.push_back({.idf = idf, .common = common});
+    scorer.copies_.push_back({.first = index});
     const auto [last, is_first] = last_copies.try_emplace(term, index);
     if (!is_first) scorer.append_copy(std::exchange(last->second, index), index);
   }
+  scorer.marks_.resize(terms.size());
   return scorer;
 }
 
 void ProximityScorer::append_copy(uint32_t last, uint32_t copy) {
-  has_repeated_terms_ = true;
-  terms_[copy].first_copy = terms_[last].first_copy;
-  terms_[last].next_copy = copy;
-  ++terms_[terms_[copy].first_copy].copies;
+  copies_[copy].first = copies_[last].first;
+  copies_[last].next = copy;
+  ++terms_[copies_[copy].first].copies;
 }
 
 std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score(
@@ -88,7 +89,7 @@ double ProximityScorer::score_undivided(uint32_t length, score::TermPositions po
 void ProximityScorer::collect_occurrences(score::TermPositions positions) {
   occurrences_.clear();
   for (uint32_t i = 0; i < terms_.size(); ++i) {
-    if (is_repeated(i)) continue;
+    if (copies_[i].first != i) continue;
     terms_[i].in_document = positions[i];
     for (const uint32_t position : positions[i]) occurrences_.push_back({position, i});
   }
@@ -115,12 +116,12 @@ double ProximityScorer::score_occurrences(std::span<const Occurrence> occurrence
   for (const Occurrence& occurrence : occurrences) {
     Term& term = terms_[occurrence.term];
     if (term.frequency == 0) {
-      for_each_copy(occurrence.term, [&](uint32_t copy) { present_.push_back(copy); });
+      for_each_copy(occurrence.term, [&](uint32_t copy) { marks_.add(copy); });
       if (!term.common) partner_count_ += term.copies;
     }
     ++term.frequency;
   }
-  std::sort(present_.begin(), present_.end());
+  marks_.drain([&](uint32_t term) { present_.push_back(term); });
   if (partner_count_ > 1) add_credits(occurrences);
 
   const double norm = score::length_norm(length, average_length_, params_.bm25);
@@ -155,13 +156,13 @@ bool ProximityScorer::occurs_in_headings(const Term& term) const {
 // The term's frequency in the section, with the credit of partners close by.
 double ProximityScorer::adjusted_frequency(size_t index) const {
   const Term& term = terms_[index];
-  const Term& first = terms_[term.first_copy];
+  const Term& first = terms_[copies_[index].first];
   if (term.common) return first.frequency;
 
   double base = 0;
   if (params_.w_title != 0) {
     for (size_t i = 0; i < terms_.size(); ++i) {
-      if (i == index || terms_[i].common || !occurs_in_headings(terms_[terms_[i].first_copy])) {
+      if (i == index || terms_[i].common || !occurs_in_headings(terms_[copies_[i].first])) {
         continue;
       }
       base = params_.w_title * std::max(1 - params_.ffbase, 0.0) * first.frequency;
@@ -176,7 +177,6 @@ double ProximityScorer::adjusted_frequency(size_t index) const {
 // reach earn nothing, and the rest add up in the order of the terms.
 void ProximityScorer::add_credits(std::span<const Occurrence> occurrences) {
   const uint32_t reach = std::max({params_.immediate, params_.close, params_.near});
-  const auto others = static_cast<double>(partner_count_ - 1);
   const auto first = occurrences.begin();
   const auto last = occurrences.end();
   std::optional<PositionRange> sentence;
@@ -207,40 +207,35 @@ void ProximityScorer::add_credits(std::span<const Occurrence> occurrences) {
     }
     for (auto i = at + 1; i != last && meet(*i, i->position - at->position); ++i) {
     }
-    if (has_repeated_terms_) {
-      add_credits_of_copies(at->term, others);
-      continue;
-    }
-    if (neighbours_.size() > 1) std::ranges::sort(neighbours_, {}, &Neighbour::term);
-    double total = 0;
-    for (const Neighbour& neighbour : neighbours_) total += credit_of(neighbour);
-    terms_[at->term].credit += total / others;
+    add_credit(at->term);
   }
 }
 
-// Each copy of the term earns the sum over all copies but itself, in the order of the terms. These
-// sums differ in their rounding at most, and two that are equal stay so: only the different ones
-// are carried on.
-void ProximityScorer::add_credits_of_copies(uint32_t term, double others) {
-  addends_.clear();
+// The mean of what the neighbours earn at an occurrence of the term, added up in the order of the
+// terms. Each copy of the term leaves itself out. These sums differ in their rounding at most, and
+// two that are equal stay so: only the different ones are carried on.
+void ProximityScorer::add_credit(uint32_t term) {
   for (const Neighbour& neighbour : neighbours_) {
     const double credit = credit_of(neighbour);
-    for_each_copy(neighbour.term, [&](uint32_t copy) { addends_.push_back({copy, credit}); });
+    for_each_copy(neighbour.term, [&](uint32_t copy) {
+      copies_[copy].addend = credit;
+      marks_.add(copy);
+    });
   }
-  if (neighbours_.size() > 1) std::ranges::sort(addends_, {}, &Addend::copy);
-
+  const auto others = static_cast<double>(partner_count_ - 1);
   double all = 0;
   sums_.clear();
   left_out_.clear();
-  for (const auto& [copy, credit] : addends_) {
+  marks_.drain([&](uint32_t copy) {
+    const double credit = copies_[copy].addend;
     for (double& sum : sums_) sum += credit;
-    if (terms_[copy].first_copy == term) {
+    if (copies_[copy].first == term) {
       const auto equal = std::ranges::find(sums_, all);
       left_out_.push_back({copy, static_cast<size_t>(equal - sums_.begin())});
       if (equal == sums_.end()) sums_.push_back(all);
     }
     all += credit;
-  }
+  });
   if (left_out_.empty()) terms_[term].credit += all / others;
   for (const auto& [copy, sum] : left_out_) terms_[copy].credit += sums_[sum] / others;
 }

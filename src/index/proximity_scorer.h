@@ -5,16 +5,38 @@
 // Threads: a scorer belongs to one thread.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <expected>
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "index/score.h"
 
 namespace korvel::index {
+
+// Some terms of a query, a bit each: that brings them into order more cheaply than sorting.
+class TermMarks {
+ public:
+  void resize(size_t terms) { words_.resize((terms + 63) / 64); }
+  void add(size_t term) { words_[term / 64] |= uint64_t{1} << (term % 64); }
+
+  // Calls `visit` with every member in ascending order. There are none afterwards.
+  template <typename Visit>
+  void drain(Visit visit) {
+    for (size_t word = 0; word < words_.size(); ++word) {
+      for (uint64_t bits = std::exchange(words_[word], 0); bits != 0; bits &= bits - 1) {
+        visit(static_cast<uint32_t>(word * 64) + static_cast<uint32_t>(std::countr_zero(bits)));
+      }
+    }
+  }
+
+ private:
+  std::vector<uint64_t> words_;
+};
 
 class ProximityScorer {
  public:
@@ -38,8 +60,6 @@ class ProximityScorer {
   double average_length() const { return average_length_; }
   // Where at most one of a section's terms is not common, all count by their plain frequency.
   bool is_common(size_t term) const { return terms_[term].common; }
-  // Whether the same term stands before it in the query.
-  bool is_repeated(size_t term) const { return terms_[term].first_copy != term; }
 
  private:
   using Positions = std::span<const uint32_t>;
@@ -49,12 +69,16 @@ class ProximityScorer {
   struct Term {
     double idf;
     bool common;              // counts by its plain frequency and is nobody's partner
-    uint32_t first_copy;      // of the same term; mostly itself
-    uint32_t next_copy = 0;   // 0: it is the last one
     uint32_t copies = 1;      // counted by the first
     Positions in_document{};  // of the first
     double frequency = 0;     // of the first; in the section being scored, else 0
     double credit = 0;        // of its occurrences there
+  };
+  // What is looked at for every copy close to an occurrence; apart, because that is often.
+  struct Copy {
+    uint32_t first;     // of the same term; mostly itself
+    uint32_t next = 0;  // 0: it is the last one
+    double addend = 0;  // to the credit of the occurrence at hand
   };
   struct Occurrence {
     uint32_t position;
@@ -65,11 +89,6 @@ class ProximityScorer {
     uint32_t term;
     uint32_t distance;
     bool shares_sentence;
-  };
-  // What a copy of a term adds to the credit of an occurrence.
-  struct Addend {
-    uint32_t copy;
-    double credit;
   };
   // A copy, and which of sums_ leaves it out.
   struct LeftOut {
@@ -85,7 +104,7 @@ class ProximityScorer {
   void for_each_copy(uint32_t first, Visit visit) const {
     do {
       visit(first);
-      first = terms_[first].next_copy;
+      first = copies_[first].next;
     } while (first != 0);
   }
 
@@ -96,7 +115,7 @@ class ProximityScorer {
   bool occurs_in_headings(const Term& term) const;
   double adjusted_frequency(size_t index) const;
   void add_credits(std::span<const Occurrence> occurrences);
-  void add_credits_of_copies(uint32_t term, double others);
+  void add_credit(uint32_t term);
   double credit_of(const Neighbour& neighbour) const;
   void collect_sentence_terms(std::span<const Occurrence> occurrences,
                               const std::optional<PositionRange>& sentence);
@@ -105,19 +124,19 @@ class ProximityScorer {
   PffParams params_;
   double average_length_;
   std::vector<Term> terms_;
-  bool has_repeated_terms_ = false;
+  std::vector<Copy> copies_;  // one a term
 
   // Of the current document and section:
   std::vector<StructureSpan> span_buffer_;
   std::span<const StructureSpan> spans_;
   std::vector<PositionRange> sentences_;  // only when sharing one earns a credit
   std::vector<Occurrence> occurrences_;   // of all terms, by position
-  std::vector<uint32_t> present_;         // the terms that occur in the section
-  size_t partner_count_ = 0;              // how many of these are not common
+  TermMarks marks_;
+  std::vector<uint32_t> present_;  // the terms that occur in the section, ascending
+  size_t partner_count_ = 0;       // how many of these are not common
   std::vector<PositionRange> headings_;
   std::vector<uint32_t> sentence_terms_;  // of the current sentence, without common ones
   std::vector<Neighbour> neighbours_;
-  std::vector<Addend> addends_;
   std::vector<LeftOut> left_out_;
   std::vector<double> sums_;
   std::vector<ScoredSection> sections_;

@@ -97,19 +97,17 @@ class BagWalk {
   }
 
   double document_bound() const {
-    const auto frequencies = scorer_.frequencies();
-    double sum = 0;
-    for (size_t i = 0; i < frequencies.size(); ++i) {
-      sum += term_bound_(scorer_.idfs()[i], frequencies[i], scorer_.bound_length());
-    }
-    return sum;
+    const uint32_t length = scorer_.bound_length();
+    return scorer_.sum_over_terms(
+        [&](double idf, uint32_t frequency) { return term_bound_(idf, frequency, length); });
   }
 
   void count_frames() {
     for (size_t i = 0; i < held_.size(); ++i) {
       const uint64_t entered = held_[i].walk.blocks_entered();
-      outcome_.frames_read += entered;
-      outcome_.frames_skipped += lane_.block_count(i) - std::min(entered, lane_.block_count(i));
+      const uint64_t passed = lane_.block_count(i) - std::min(entered, lane_.block_count(i));
+      outcome_.frames_read += entered * held_[i].copies;
+      outcome_.frames_skipped += passed * held_[i].copies;
     }
   }
 

@@ -200,6 +200,10 @@ TEST_F(BagWalkTest, CountsAsThePlainWalkAndBoundsAllThatItLeavesOut) {
     UnitQuery plan{.terms = random_words(documents_, 1 + random_() % 4, random_),
                    .score_mode = ScoreMode(random_() % 2),
                    .k = 1 + random_() % 12};
+    for (size_t copies = random_() % 3 == 0 ? random_() % 8 : 0; copies > 0; --copies) {
+      const size_t copied = random_() % plan.terms.size();
+      plan.terms.push_back(plan.terms[copied]);
+    }
     if (random_() % 5 == 0)
       plan.pff = {.bm25 = {}, .w_immediate = 2, .w_sentence = 1, .w_title = 1};
     if (random_() % 4 == 0) plan.filters.push_back({"shelf", "3"});

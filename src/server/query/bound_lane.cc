@@ -88,6 +88,7 @@ IndexResult<BoundLane> BoundLane::prepare(const ScoringTerms& terms, const TermB
 
   BoundLane lane;
   lane.quantum_ = quantum_for(largest);
+  lane.order_ = terms.order_with_copies(held);
   lane.lists_.reserve(held.size());
   for (const std::vector<Block>& blocks : blocks_by_term) {
     auto& entries = lane.lists_.emplace_back().entries;
@@ -101,19 +102,28 @@ IndexResult<BoundLane> BoundLane::prepare(const ScoringTerms& terms, const TermB
 
 BoundLane::Range BoundLane::range_from(uint32_t docno) {
   Range range{.bound = 0, .last = index::NO_DOCUMENT};
+  bounds_.clear();
   for (index::SpanList& list : lists_) {
+    double bound = 0;
     while (list.cursor < list.entries.size() && list.entries[list.cursor].end < docno) {
       ++list.cursor;
     }
-    if (list.cursor == list.entries.size()) continue;
-    const index::SpanList::Entry& block = list.entries[list.cursor];
-    if (docno < block.start) {
-      range.last = std::min(range.last, block.start - 1);
+    if (list.cursor < list.entries.size()) {
+      const index::SpanList::Entry& block = list.entries[list.cursor];
+      if (docno < block.start) {
+        range.last = std::min(range.last, block.start - 1);
+      } else {
+        bound = block.value == UNBOUNDED ? INFINITE : block.value * quantum_;
+        range.last = std::min(range.last, block.end);
+      }
+    }
+    if (order_.empty()) {
+      range.bound += bound;
     } else {
-      range.bound += block.value == UNBOUNDED ? INFINITE : block.value * quantum_;
-      range.last = std::min(range.last, block.end);
+      bounds_.push_back(bound);
     }
   }
+  for (const uint32_t place : order_) range.bound += bounds_[place];
   return range;
 }
 

@@ -54,6 +54,8 @@ class BoundLane {
  private:
   double quantum_ = 1;
   std::vector<index::SpanList> lists_;
+  std::vector<uint32_t> order_;  // as ScoringTerms::order_with_copies
+  std::vector<double> bounds_;   // of the lists in the current range, for a sum in that order
 };
 
 }  // namespace korvel::server::query

@@ -7,6 +7,7 @@ namespace korvel::server::query {
 IndexResult<std::span<HeldTerm>> MatchScorer::held_terms() {
   if (!held_) {
     KORVEL_TRY_ASSIGN(held_, terms_.open(unit_));
+    order_ = terms_.order_with_copies(*held_);
     lengths_ = unit_.reader().lengths();
   }
   return *held_;
@@ -17,21 +18,18 @@ IndexStatus MatchScorer::move_to(uint32_t docno) {
   KORVEL_TRY(held, held_terms());
   docno_ = docno;
   present_.clear();
-  frequencies_.clear();
-  idfs_.clear();
   for (HeldTerm& term : held) {
     KORVEL_TRY_VOID(term.walk.seek(docno));
-    if (term.walk.doc() != docno) continue;
-    present_.push_back(&term);
-    frequencies_.push_back(term.walk.frequency());
-    idfs_.push_back(term.idf);
+    if (term.walk.doc() == docno) present_.push_back(&term);
   }
   return {};
 }
 
 double MatchScorer::frequency_sum() const {
-  return index::score::bm25_sum(frequencies_, idfs_, terms_.length_norm(bound_length()),
-                                terms_.bm25);
+  const double norm = terms_.length_norm(bound_length());
+  return sum_over_terms([&](double idf, uint32_t frequency) {
+    return index::score::saturation(frequency, norm, terms_.bm25) * idf;
+  });
 }
 
 IndexResult<double> MatchScorer::score() {
@@ -53,10 +51,11 @@ IndexResult<std::span<const index::ScoredSection>> MatchScorer::sections() {
 }
 
 bool MatchScorer::has_partners() const {
-  const auto is_partner = [&](const HeldTerm* term) {
-    return !terms_.proximity->is_common(term->index);
-  };
-  return std::ranges::count_if(present_, is_partner) > 1;
+  uint32_t partners = 0;
+  for (const HeldTerm* term : present_) {
+    if (!terms_.proximity->is_common(term->index)) partners += term->copies;
+  }
+  return partners > 1;
 }
 
 // Also readies the proximity scorer, which most units never need.
@@ -64,7 +63,6 @@ IndexStatus MatchScorer::read_positions() {
   if (!proximity_) proximity_ = terms_.proximity;
   positions_.assign(terms_.probes.size(), {});
   for (HeldTerm* term : present_) {
-    if (proximity_->is_repeated(term->index)) continue;
     KORVEL_TRY_ASSIGN(positions_[term->index], term->walk.positions());
   }
   return {};

@@ -28,9 +28,21 @@ class MatchScorer {
   // Fails when the request is over.
   IndexStatus move_to(uint32_t docno);
 
-  // The terms that it holds, in the plan's order.
-  std::span<const uint32_t> frequencies() const { return frequencies_; }
-  std::span<const double> idfs() const { return idfs_; }
+  // Adds up what `addend(idf, frequency)` gives for the terms that it holds, in the plan's order.
+  template <typename Addend>
+  double sum_over_terms(Addend addend) const {
+    double sum = 0;
+    if (order_.empty()) {
+      for (const HeldTerm* term : present_) sum += addend(term->idf, term->walk.frequency());
+      return sum;
+    }
+    addends_.assign(held_->size(), 0);
+    for (const HeldTerm* term : present_) {
+      addends_[term - held_->data()] = addend(term->idf, term->walk.frequency());
+    }
+    for (const uint32_t place : order_) sum += addends_[place];
+    return sum;
+  }
   // As ScoringTerms::bound_lengths.
   uint32_t bound_length() const { return terms_.bound_lengths(lengths_)[docno_]; }
   // A bound on the score where ScoringTerms::bounded_by_frequencies, and often the score itself.
@@ -47,13 +59,13 @@ class MatchScorer {
   const ScoringTerms& terms_;
   const QueryUnit& unit_;
   std::optional<std::vector<HeldTerm>> held_;
+  std::vector<uint32_t> order_;  // as ScoringTerms::order_with_copies
+  mutable std::vector<double> addends_;
   index::DocumentLengths lengths_;
   std::optional<index::ProximityScorer> proximity_;
 
   uint32_t docno_ = 0;
   std::vector<HeldTerm*> present_;
-  std::vector<uint32_t> frequencies_;
-  std::vector<double> idfs_;
   std::vector<std::span<const uint32_t>> positions_;  // of every term of the plan, once
 };
 

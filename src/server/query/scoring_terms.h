@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "coordinator/unit_query.h"
@@ -22,9 +23,10 @@ inline constexpr double BOUND_MARGIN = 1 + 0x1p-40;
 // Whether no score under `bound` can reach `threshold`. A tie reaches it: identity decides then.
 inline bool falls_short(double bound, double threshold) { return bound * BOUND_MARGIN < threshold; }
 
-// A term of the query that a unit holds.
+// A term of the query that a unit holds. One that the plan repeats is held once.
 struct HeldTerm {
   uint32_t index;  // among the plan's terms
+  uint32_t copies;
   double idf;
   TermWalk walk;
 };
@@ -37,6 +39,10 @@ struct ScoringTerms {
   // In the plan's order, which is the order of the sum.
   IndexResult<std::vector<HeldTerm>> open(const QueryUnit& unit) const;
 
+  // For sums over a plan that repeats terms: the places among `held` of all its terms, copies
+  // included, in the plan's order. Empty for any other plan, where that is the order of `held`.
+  std::vector<uint32_t> order_with_copies(std::span<const HeldTerm> held) const;
+
   // The lengths that a bound is taken at: no section of a document is shorter.
   std::span<const uint32_t> bound_lengths(const index::DocumentLengths& lengths) const {
     return proximity ? lengths.shortest_section : lengths.whole;
@@ -48,6 +54,9 @@ struct ScoringTerms {
   const base::RequestBudget* budget;  // the plan's; whoever scores many documents heeds it
   std::vector<TermProbe> probes;      // the plan's terms, repeated ones too
   std::vector<double> idfs;
+  std::vector<uint32_t> first_copies;  // of each term, its first place in the plan
+  std::vector<uint32_t> copies;        // counted at that place, else 0
+  bool has_copies = false;
   std::optional<index::ProximityScorer> proximity;  // for units to copy; none under plain BM25
   index::Bm25Params bm25;
   double average_length = 1;  // of a section, or under plain BM25 of a document
