@@ -75,6 +75,7 @@ Result<CasState::Reading> CasState::read_in_order(const std::string& name) const
   if (lease) {
     fence = lease->prior_fence;
     reading.found.lease_commit_mode = commit_mode_of_tag(lease->commit_mode);
+    reading.found.written_elsewhere = lease->holder != options_.holder;
   }
   KORVEL_TRY_ASSIGN(reading.wal, fetch_wal(bucket_, name, fence));
   KORVEL_TRY_ASSIGN(reading.found.root, resolve_root(bucket_, name));

@@ -48,6 +48,7 @@ struct BucketNamespace {
   // Those at or above the root's next_position, in order of identity, each once.
   std::vector<TailDoc> wal_docs;
   std::optional<CommitMode> lease_commit_mode;  // for a namespace without a root
+  bool written_elsewhere = false;               // the lease names another node, live or not
 
   bool deleted() const { return tombstone && !root; }
 };

@@ -45,6 +45,7 @@ Reconciler::Reconciler(const EngineOptions& options, const base::Clock& clock,
       views_(views),
       publisher_(publisher),
       dedup_(dedup),
+      doubts_(storage, residency, journal, dedup),
       discovery_(clock, options.heartbeat_interval) {}
 
 Status Reconciler::open_views(const storage::RegionManifest& manifest) {
@@ -176,6 +177,10 @@ Result<SharedView> Reconciler::reconcile(const WriteGate& gate,
   if (!rebuilt) return nullptr;
   // Before a query finds the view: the first bundle that it fetched would rule a mount out.
   if (!before) attach_parts(mounts_, *rebuilt);
+  // Otherwise this node's own last epoch is still open, and a put that failed may land yet.
+  const bool is_new_epoch = rebuilt->in_tenure || rebuilt->written_elsewhere;
+  // A doubt that stays is settled when the write is repeated.
+  if (is_new_epoch) (void)doubts_.settle(gate, *rebuilt);
   KORVEL_TRY_VOID(publisher_.checkpoint_and_install(gate, std::move(*rebuilt)));
   KORVEL_TRY(view, views_.find(gate.name()));
   KORVEL_TRY_VOID(prune_journal(*view));
@@ -200,6 +205,9 @@ Result<std::optional<NamespaceView>> Reconciler::rebuild(const WriteGate& gate,
   if (!found.root && !local && found.wal_docs.empty()) return std::nullopt;
 
   KORVEL_TRY(docs, surviving_journal(gate, found));
+  const bool is_former_writer = !writer_epoch && found.written_elsewhere;
+  // The takeover may have lost what the log doesn't have.
+  if (is_former_writer) docs.clear();
   std::ranges::move(found.wal_docs, std::back_inserter(docs));
   KORVEL_TRY(view, found.root ? published_view(storage_, name, std::move(*found.root),
                                                found.tombstone.has_value())
@@ -211,6 +219,7 @@ Result<std::optional<NamespaceView>> Reconciler::rebuild(const WriteGate& gate,
                         : resident_vector_dim(view);
   restore_tail(view, std::move(docs));
   view.in_tenure = writer_epoch.has_value();
+  view.written_elsewhere = is_former_writer;
   if (writer_epoch) {
     // The tenure's documents must come after all that it has found.
     if (view.epoch > *writer_epoch) {
@@ -260,9 +269,17 @@ Status Reconciler::prune_journal(const NamespaceView& view) {
   return journal_.prune(view.name, view.next_position, TailJournal::ANY);
 }
 
+bool Reconciler::hides_documents(const NamespaceView& view) const {
+  return view.written_elsewhere &&
+         !std::ranges::all_of(
+             journal_.ends_from(view.name, view.next_position),
+             [&](const index::DocVersionId& version) { return is_in_tail(view, version); });
+}
+
 Status Reconciler::remove_local(const WriteGate& gate) {
   KORVEL_TRY_VOID(publisher_.drop(gate));
   KORVEL_TRY_VOID(dedup_.forget(gate));
+  doubts_.forget(gate);
   return finish_recorded_deletion(gate.name());
 }
 

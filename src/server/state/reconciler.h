@@ -16,6 +16,7 @@
 #include "server/state/discovery_cache.h"
 #include "server/state/publisher.h"
 #include "server/state/view_table.h"
+#include "server/state/write_doubts.h"
 #include "server/view/tail_journal.h"
 
 namespace korvel::storage {
@@ -55,6 +56,13 @@ class Reconciler {
   // given. nullptr: there is no such namespace, and nothing is left of it here. Needs a bucket.
   Result<SharedView> reconcile(const WriteGate& gate, std::optional<uint64_t> writer_epoch);
 
+  // Whether the journal has documents that the view leaves out because another node is the writer.
+  // They count again once this node is.
+  bool hides_documents(const NamespaceView& view) const;
+
+  // Settled by each reconcile() that can.
+  WriteDoubts& doubts() { return doubts_; }
+
   // Removes the view, the mutation ids and the journal. After a crash all of them are gone or none.
   Status remove_local(const WriteGate& gate);
 
@@ -84,6 +92,7 @@ class Reconciler {
   ViewTable& views_;
   Publisher& publisher_;
   DedupTable& dedup_;
+  WriteDoubts doubts_;
   DiscoveryCache discovery_;
 };
 

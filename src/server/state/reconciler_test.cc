@@ -8,8 +8,7 @@
 
 #include "server/common/server_metrics.h"
 #include "server/state/merges.h"
-#include "server/testing/bucket_fixture.h"
-#include "server/testing/engine_fixture.h"
+#include "server/testing/two_nodes_fixture.h"
 
 namespace korvel::server {
 namespace {
@@ -19,13 +18,7 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
 constexpr std::string_view SCHEMA = "syntax = \"proto3\"; message Doc { int64 year = 1; }";
-constexpr const char* PUT_WAL = "put c/i/ns/ns/wal/";
 constexpr const char* PUT_ROOT = "put c/i/ns/ns/manifest";
-
-template <typename Kind, typename T>
-bool fails_as(const Result<T>& result) {
-  return !result && result.error().template is<Kind>();
-}
 
 // False if it takes so long that it never will.
 bool is_reached(const std::latch& latch) {
@@ -36,35 +29,7 @@ bool is_reached(const std::latch& latch) {
   return false;
 }
 
-class NodesTest : public BucketTest {
- protected:
-  TestEngine start(std::string holder) {
-    EngineOptions options = bucket_node_options(std::move(holder));
-    options.merge_max_segments = 2;
-    return TestEngine(std::move(options), {clock_, store_});
-  }
-
-  void let_leases_lapse() { clock_.advance(PAST_THE_LEASE); }
-  // What a node finds that has nothing but the bucket.
-  DocIds in_bucket(std::string_view name = "ns") { return start("fresh").exported_ids(name); }
-
-  static Result<WriteAck> write_flushed(TestEngine& node, const DocIds& ids, std::string id = "") {
-    WriteRequest request = sample_write("ns", ids, std::move(id));
-    request.flush = true;
-    return node->write(std::move(request));
-  }
-  static Result<WriteAck> write_vector(TestEngine& node, std::string id,
-                                       std::vector<float> vector) {
-    return node->write({"ns", {sample_document(std::move(id), std::move(vector))}});
-  }
-  static void write_segment(TestEngine& node, const DocIds& ids, const std::string& name = "ns") {
-    node.write(name, ids);
-    node.seal_all(name);
-  }
-
-  TestEngine a_ = start("a");
-  TestEngine b_ = start("b");
-};
+using NodesTest = TwoNodesTest;
 
 TEST_F(NodesTest, EverythingComesBackToAWipedDirectory) {
   must(a_->create_namespace("ns", CommitMode::S3, 3));
@@ -127,10 +92,9 @@ TEST_F(NodesTest, AWriterFrozenInAPutAcknowledgesNothingThatIsLost) {
     let_leases_lapse();
     b_.write("ns", {"b1"});
   });
+  EXPECT_TRUE(fails_as<ServerError::RootRaced>(a_->write(sample_write("ns", {"late"}, "m"))));
   EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"late"}, "m"))));
-  let_leases_lapse();
-  EXPECT_FALSE(a_.write("ns", {"again"}, "m").deduplicated);
-  EXPECT_THAT(in_bucket(), ::testing::IsSupersetOf({"b1", "again"}));
+  EXPECT_EQ(in_bucket(), DocIds{"b1"});
 }
 
 TEST_F(NodesTest, AWriterFrozenInASealCannotRaiseTheFloor) {
@@ -144,6 +108,24 @@ TEST_F(NodesTest, AWriterFrozenInASealCannotRaiseTheFloor) {
   a_.restart();
   EXPECT_EQ(a_.exported_ids("ns"), (DocIds{"a1", "a2", "b1"}));
   EXPECT_EQ(in_bucket(), (DocIds{"a1", "a2", "b1"}));
+}
+
+TEST_F(NodesTest, AFormerWriterShowsWhatTheBucketHas) {
+  a_.create("ns", CommitMode::Memory);
+  must(write_flushed(a_, {"uploaded"}));
+  a_.write("ns", {"journaled"});
+  a_.restart();
+  EXPECT_EQ(a_.exported_ids("ns"), (DocIds{"uploaded", "journaled"}));
+  let_leases_lapse();
+  must(write_flushed(b_, {"b1"}));
+  for (const bool restarted : {false, true}) {
+    if (restarted) a_.restart();
+    a_->refresh_roots();
+    EXPECT_EQ(a_.exported_ids("ns"), (DocIds{"uploaded", "b1"}));
+  }
+  let_leases_lapse();
+  a_.write("ns", {"a1"});
+  EXPECT_EQ(a_.exported_ids("ns"), (DocIds{"uploaded", "journaled", "b1", "a1"}));
 }
 
 TEST_F(NodesTest, ALostAnswerOrARestartBeginsANewEpoch) {

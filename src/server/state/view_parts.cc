@@ -75,6 +75,11 @@ Result<uint32_t> vector_dimension_of(const storage::StorageDb& db, const SealedS
   return summary.dimension;
 }
 
+bool is_in_tail(const NamespaceView& view, const index::DocVersionId& version) {
+  return std::ranges::binary_search(view.tail.docs(), version, {},
+                                    [](const Tail::Doc& doc) { return doc->identity; });
+}
+
 void restore_tail(NamespaceView& view, std::vector<TailDoc> docs) {
   std::erase_if(docs, [&](const TailDoc& doc) { return seq_of(doc) < view.next_position; });
   order_by_identity(docs);

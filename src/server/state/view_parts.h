@@ -32,6 +32,8 @@ Result<NamespaceView> published_view(const storage::StorageDb& db, const std::st
 const SealedSegment* newest_with_vectors(const NamespaceView& view);
 Result<uint32_t> vector_dimension_of(const storage::StorageDb& db, const SealedSegment& segment);
 
+bool is_in_tail(const NamespaceView& view, const index::DocVersionId& version);
+
 // Gives a view without tail those of `docs`, in any order, that are not sealed: each identity once.
 // A view without a vector dimension takes that of the newest vector; documents of another are left
 // out, as no seal could take them. Both can be, because a former writer's documents may surface

@@ -13,21 +13,41 @@ namespace {
 
 // Ends the tenure unless the write gets as far as its view. Otherwise the log might hold documents
 // that the view does not, and the next write would give their identities out again.
-class DoubtfulTenure {
+class UnfinishedWrite {
  public:
-  DoubtfulTenure(CasState* cas, const NamespaceView& view) : cas_(cas), view_(view) {}
-  DoubtfulTenure(const DoubtfulTenure&) = delete;
-  DoubtfulTenure& operator=(const DoubtfulTenure&) = delete;
-  ~DoubtfulTenure() {
-    if (cas_ != nullptr) cas_->end_tenure(view_.name, view_.epoch);
+  // `cas` is nullptr without a bucket.
+  UnfinishedWrite(CasState* cas, WriteDoubts& doubts, const WriteGate& gate, uint64_t epoch,
+                  const storage::DedupRecord& write)
+      : cas_(cas), doubts_(doubts), gate_(gate), epoch_(epoch), write_(write) {}
+  UnfinishedWrite(const UnfinishedWrite&) = delete;
+  UnfinishedWrite& operator=(const UnfinishedWrite&) = delete;
+  ~UnfinishedWrite() {
+    if (cas_ == nullptr) return;
+    cas_->end_tenure(gate_.name(), epoch_);
+    doubts_.note(gate_, write_);
   }
 
-  void settle() { cas_ = nullptr; }
+  void finish() { cas_ = nullptr; }
 
  private:
   CasState* cas_;
-  const NamespaceView& view_;
+  WriteDoubts& doubts_;
+  const WriteGate& gate_;
+  const uint64_t epoch_;
+  const storage::DedupRecord& write_;
 };
+
+std::unexpected<ServerError> root_raced(const std::string& name) {
+  return std::unexpected(ServerError(ServerError::RootRaced{name}));
+}
+
+// The failure of a write that may be stored. NotWriter would say that it is not, and send the
+// client to another node to write it again.
+std::unexpected<ServerError> may_be_stored(ServerError error) {
+  if (const auto* refusal = error.as<ServerError::NotWriter>())
+    return root_raced(refusal->namespace_name);
+  return std::unexpected(std::move(error));
+}
 
 }  // namespace
 
@@ -55,39 +75,92 @@ Result<WriteAck> Writer::write(WriteRequest request) {
   KORVEL_TRY_VOID(check_writer_role(options_, cas_, name));
   KORVEL_TRY(accepted, accept(request, std::move(batch)));
 
-  if (request.flush && cas_ != nullptr && accepted.flush_epoch)
-    KORVEL_TRY_VOID(cas_->flush_namespace(name, *accepted.flush_epoch));
-  const bool seal_due = accepted.ack.seal_triggered && !accepted.ack.deduplicated;
-  if (seal_due && (request.flush || !seals_.enqueue_seal(name))) KORVEL_TRY_VOID(seals_.seal(name));
+  if (const Status done = flush_and_seal(request, accepted); !done)
+    return may_be_stored(done.error());
   return std::move(accepted.ack);
 }
 
 Result<Writer::Accepted> Writer::accept(const WriteRequest& request, CheckedBatch batch) {
   KORVEL_TRY(gate, views_.write_gate(request.namespace_name));
-  KORVEL_TRY(view, reconciler_.writable_view(gate));
-  KORVEL_TRY_VOID(check_dimension(*view, batch.vector_dim));
+  const Result<SharedView> writable = reconciler_.writable_view(gate);
+  if (!writable) return accept_no_more(gate, request, writable.error());
+  const NamespaceView& view = **writable;
+  KORVEL_TRY_VOID(check_dimension(view, batch.vector_dim));
   if (cas_ != nullptr) {
-    KORVEL_TRY_VOID(cas_->flush_tuning(view->name));
-    renewer_->keep(view->name);
+    KORVEL_TRY_VOID(cas_->flush_tuning(view.name));
+    renewer_->keep(view.name);
   }
 
-  std::optional<storage::DedupRecord> first;
-  if (!request.mutation_id.empty()) {
-    KORVEL_TRY_ASSIGN(first, dedup_.find(gate, request.mutation_id));
-  }
-  if (!first) {
-    KORVEL_TRY(ack, append(gate, *view, std::move(batch), request.mutation_id));
-    return Accepted{std::move(ack), view->epoch};
+  KORVEL_TRY(first, first_answer(gate, view, request));
+  if (first) return Accepted{std::move(*first), view.epoch};
+  Result<WriteAck> ack = append(gate, view, std::move(batch), request.mutation_id);
+  if (!ack) return may_be_stored(ack.error());
+  return Accepted{std::move(*ack), view.epoch};
+}
+
+// Another node's lease is a reason to refuse what is new, but a write that this node has stored
+// must not be written again there.
+Result<Writer::Accepted> Writer::accept_no_more(const WriteGate& gate, const WriteRequest& request,
+                                                const ServerError& refusal) {
+  if (!refusal.is<ServerError::NotWriter>() || request.mutation_id.empty())
+    return std::unexpected(refusal);
+  KORVEL_TRY(known, dedup_.find(gate, request.mutation_id));
+  if (!known && !reconciler_.doubts().concerns(gate, request.mutation_id))
+    return std::unexpected(refusal);
+  KORVEL_TRY(view, reconciler_.reconcile(gate, std::nullopt));
+  if (!view) return namespace_not_found(gate.name());
+  if (!view->written_elsewhere) return root_raced(view->name);
+  KORVEL_TRY(first, first_answer(gate, *view, request));
+  if (first) return Accepted{std::move(*first), std::nullopt};
+  return std::unexpected(refusal);
+}
+
+Result<std::optional<WriteAck>> Writer::first_answer(const WriteGate& gate,
+                                                     const NamespaceView& view,
+                                                     const WriteRequest& request) {
+  if (request.mutation_id.empty()) return std::nullopt;
+  WriteDoubts& doubts = reconciler_.doubts();
+  if (doubts.concerns(gate, request.mutation_id)) KORVEL_TRY_VOID(doubts.settle(gate, view));
+  KORVEL_TRY(first, dedup_.find(gate, request.mutation_id));
+  if (!first) return std::nullopt;
+  if (view.commit_mode == CommitMode::Memory && !first->doc_versions.empty()) {
+    // A takeover may have lost what was not uploaded.
+    const bool of_this_tenure = first->doc_versions.front().region_id == view.epoch;
+    if (view.written_elsewhere || (cas_ != nullptr && request.flush && !of_this_tenure)) {
+      KORVEL_TRY(stored, doubts.confirm(gate, view, *first));
+      if (!stored) return std::nullopt;
+    }
   }
   metrics_.writes_total.add();
-  const bool of_this_tenure =
-      !first->doc_versions.empty() && first->doc_versions.front().region_id == view->epoch;
-  return Accepted{{.versions = std::move(first->doc_versions),
-                   .count = first->documents_written,
-                   .deduplicated = true,
-                   .seal_triggered = first->sealed_segment,
-                   .commit_mode = view->commit_mode},
-                  of_this_tenure ? std::optional(view->epoch) : std::nullopt};
+  return WriteAck{.versions = std::move(first->doc_versions),
+                  .count = first->documents_written,
+                  .deduplicated = true,
+                  .seal_triggered = first->sealed_segment,
+                  .commit_mode = view.commit_mode};
+}
+
+Status Writer::flush_and_seal(const WriteRequest& request, const Accepted& accepted) {
+  const std::string& name = request.namespace_name;
+  const WriteAck& ack = accepted.ack;
+  if (request.flush && cas_ != nullptr && accepted.epoch) {
+    // What an earlier tenure has left in the journal only, no flush uploads.
+    if (ack.commit_mode == CommitMode::Memory && !ack.versions.empty() &&
+        ack.versions.back().region_id != *accepted.epoch) {
+      KORVEL_TRY_VOID(seal_through(name, ack.versions.back()));
+    }
+    KORVEL_TRY_VOID(cas_->flush_namespace(name, *accepted.epoch));
+  }
+  const bool seal_due = ack.seal_triggered && !ack.deduplicated;
+  if (seal_due && (request.flush || !seals_.enqueue_seal(name))) return seals_.seal(name);
+  return {};
+}
+
+Status Writer::seal_through(const std::string& name, const index::DocVersionId& last) {
+  while (true) {
+    KORVEL_TRY(view, views_.find(name));
+    if (!view || view->tail.empty() || view->tail.docs().front()->identity > last) return {};
+    KORVEL_TRY_VOID(seals_.seal(name));
+  }
 }
 
 Status Writer::check_dimension(const NamespaceView& view, std::optional<uint32_t> batch_dim) {
@@ -112,22 +185,20 @@ Result<WriteAck> Writer::append(const WriteGate& gate, const NamespaceView& view
     doc.identity = ack.versions.emplace_back(view.epoch, next.next_seq++);
   }
 
-  DoubtfulTenure tenure(cas_, view);
+  storage::DedupRecord write{.mutation_id = mutation_id,
+                             .first_log_position = ack.count == 0 ? 0 : view.next_seq,
+                             .documents_written = ack.count};
+  if (!mutation_id.empty()) write.doc_versions = ack.versions;
+  UnfinishedWrite unfinished(cas_, reconciler_.doubts(), gate, view.epoch, write);
   KORVEL_TRY_VOID(make_durable(view, batch.docs));
   metrics_.writes_total.add();
   metrics_.documents_written_total.add(ack.count);
   next.tail = view.tail.followed_by(std::move(batch.docs));
   if (batch.vector_dim) next.vector_dim = batch.vector_dim;
-  ack.seal_triggered = is_seal_due(next.tail, options_);
-  if (!mutation_id.empty()) {
-    KORVEL_TRY_VOID(dedup_.record(gate, {.mutation_id = mutation_id,
-                                         .doc_versions = ack.versions,
-                                         .first_log_position = ack.count == 0 ? 0 : view.next_seq,
-                                         .documents_written = ack.count,
-                                         .sealed_segment = ack.seal_triggered}));
-  }
+  ack.seal_triggered = write.sealed_segment = is_seal_due(next.tail, options_);
+  if (!mutation_id.empty()) KORVEL_TRY_VOID(dedup_.record(gate, write));
   KORVEL_TRY_VOID(views_.install_view(gate, std::move(next)));
-  tenure.settle();
+  unfinished.finish();
   return ack;
 }
 

@@ -25,21 +25,30 @@ class Writer {
          CasState* cas, TailJournal& journal, ViewTable& views, DedupTable& dedup,
          Reconciler& reconciler, LeaseRenewer* renewer, Seals& seals);
 
-  // A failure of the flush or of a seal on this thread is the write's, although it is stored.
+  // NotWriter says that nothing was written. After any other failure the write may be stored, also
+  // if only its flush or a seal on this thread has failed: repeated with its mutation id, on the
+  // same node, it is there once.
   Result<WriteAck> write(WriteRequest request);
 
  private:
   struct Accepted {
     WriteAck ack;
-    // That of the documents, if this node's present tenure has them to flush.
-    std::optional<uint64_t> flush_epoch;
+    std::optional<uint64_t> epoch;  // of this node's tenure; none for a former writer's answer
   };
 
   Result<Accepted> accept(const WriteRequest& request, CheckedBatch batch);
+  Result<Accepted> accept_no_more(const WriteGate& gate, const WriteRequest& request,
+                                  const ServerError& refusal);
+  // What the request's mutation id was answered; none if that write is not stored.
+  Result<std::optional<WriteAck>> first_answer(const WriteGate& gate, const NamespaceView& view,
+                                               const WriteRequest& request);
   Status check_dimension(const NamespaceView& view, std::optional<uint32_t> batch_dim);
   Result<WriteAck> append(const WriteGate& gate, const NamespaceView& view, CheckedBatch batch,
                           const std::string& mutation_id);
   Status make_durable(const NamespaceView& view, std::span<const TailDoc> docs);
+  Status flush_and_seal(const WriteRequest& request, const Accepted& accepted);
+  // Until no document up to `last` is left in the tail.
+  Status seal_through(const std::string& name, const index::DocVersionId& last);
 
   const EngineOptions& options_;
   const base::Clock& clock_;

@@ -46,6 +46,9 @@ struct NamespaceView {
   // The view holds all that was written before this node's tenure of `epoch` began, so changes of
   // that tenure may build on it.
   bool in_tenure = false;
+  // Another node has become the writer since this one was. What the bucket doesn't have of this
+  // node's journal is left out of the tail then.
+  bool written_elsewhere = false;
 
   // Valid as long as the view.
   std::span<const SealedSegment> sealed() const {

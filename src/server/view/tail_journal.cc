@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "base/bytes.h"
@@ -87,6 +88,17 @@ Result<std::vector<TailDoc>> TailJournal::read(std::string_view name) {
   return docs;
 }
 
+std::vector<index::DocVersionId> TailJournal::ends_from(std::string_view name,
+                                                        uint64_t seq_min) const {
+  std::vector<index::DocVersionId> ends;
+  const std::lock_guard lock(mutex_);
+  const auto found = extents_.find(name);
+  if (found == extents_.end()) return ends;
+  for (const Extent& extent : std::views::values(found->second))
+    if (extent.seq_end > seq_min) ends.emplace_back(extent.epoch, extent.seq_end - 1);
+  return ends;
+}
+
 Status TailJournal::append(std::string_view name, std::span<const TailDoc> docs,
                            std::string_view record) {
   if (docs.empty()) return {};
@@ -101,6 +113,18 @@ Status TailJournal::append(std::string_view name, std::span<const TailDoc> docs,
 Status TailJournal::prune(std::string_view name, uint64_t seq_end, uint64_t epoch_max) {
   const std::lock_guard removal(removal_mutex_);
   return remove(name, covered(name, seq_end, epoch_max));
+}
+
+Status TailJournal::remove_write(std::string_view name, const index::DocVersionId& first) {
+  const std::lock_guard removal(removal_mutex_);
+  {
+    const std::lock_guard lock(mutex_);
+    const auto records = extents_.find(name);
+    if (records == extents_.end()) return {};
+    const auto found = records->second.find(first.log_position);
+    if (found == records->second.end() || found->second.epoch != first.region_id) return {};
+  }
+  return remove(name, {&first.log_position, 1});
 }
 
 Status TailJournal::clear(std::string_view name) {

@@ -38,6 +38,9 @@ class TailJournal {
   // Records that were stored before this process started can be pruned only after they were read.
   Result<std::vector<TailDoc>> read(std::string_view name);
 
+  // The version of the last document of each record that reaches `seq_min`, ascending by seq.
+  std::vector<index::DocVersionId> ends_from(std::string_view name, uint64_t seq_min) const;
+
   // `record` is the encoding of `docs`. It replaces the record of a write that failed after it was
   // stored, if that began at the same seq. Without documents nothing is written.
   Status append(std::string_view name, std::span<const TailDoc> docs, std::string_view record);
@@ -45,6 +48,8 @@ class TailJournal {
   // Removes, in one commit, the records whose documents all lie below `seq_end` and were written
   // under an epoch up to `epoch_max`.
   Status prune(std::string_view name, uint64_t seq_end, uint64_t epoch_max);
+  // Removes the record that begins with this document, if there is one.
+  Status remove_write(std::string_view name, const index::DocVersionId& first);
   // Removes all records, read or not, sound or not.
   Status clear(std::string_view name);
 
@@ -70,7 +75,7 @@ class TailJournal {
   // Held from choosing records until they are removed. A key is used again only after clear() or
   // read(), which take it too: a slow prune can't hit the new record.
   std::mutex removal_mutex_;
-  std::mutex mutex_;  // guards the fields below; taken after removal_mutex_
+  mutable std::mutex mutex_;  // guards the fields below; taken after removal_mutex_
   std::map<std::string, Extents, std::less<>> extents_;
   uint64_t live_bytes_ = 0;
   uint64_t removed_bytes_ = 0;  // since the last compaction
