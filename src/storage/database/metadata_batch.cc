@@ -1,7 +1,9 @@
 #include "storage/database/metadata_batch.h"
 
+#include <optional>
 #include <set>
 #include <string_view>
+#include <utility>
 
 #include "base/hash.h"
 #include "base/result.h"
@@ -11,6 +13,8 @@
 
 namespace korvel::storage {
 namespace {
+
+using Checkpoint = StorageDb::Checkpoint;
 
 constexpr std::string_view ROOT_DOMAIN = "korvel.manifest.dedup-root.v2";
 
@@ -70,6 +74,8 @@ class StagedBatch {
     for (const auto& [name, ttl_ms] : batch_.ttl_ms) meta::stage_ttl_ms(txn, db_, name, ttl_ms);
     for (const std::string& name : batch_.dropped_namespaces)
       KORVEL_TRY_VOID(stage_drop(txn, name));
+    // A commit that fails may have stored the manifest all the same: the next one reads it then.
+    if (batch_.manifest) db_.checkpoints().erase(batch_.manifest->first);
     KORVEL_TRY_VOID(txn.commit());
     remember();
     // The next checkpoint, on whatever thread, must find this one's manifest.
@@ -86,8 +92,8 @@ class StagedBatch {
     const uint64_t region = batch_.manifest->first;
     RegionManifest manifest = batch_.manifest->second;
     KORVEL_TRY_VOID(region_manifest::validate(manifest));
-    KORVEL_TRY(current, region_manifest::load(db_, region));
-    if (current) KORVEL_TRY_VOID(check_progress(region, *current, manifest));
+    KORVEL_TRY(current, current_checkpoint(region));
+    KORVEL_TRY_VOID(check_progress(region, current, manifest));
     KORVEL_TRY(root, digest_roots(manifest, [&](std::string_view name) { return root_of(name); }));
     if (batch_.fill_in_dedup_root) manifest.dedup_root = root;
     if (root != manifest.dedup_root) {
@@ -97,25 +103,34 @@ class StagedBatch {
                                           .expected = manifest.dedup_root.to_hex(),
                                           .found = root.to_hex()});
     }
-    const std::string value = region_manifest::encode(manifest);
     // One beyond the decoders' ceilings would keep the node from starting again.
-    KORVEL_TRY_VOID(region_manifest::decode_v2(value));
+    KORVEL_TRY(value, region_manifest::encode_checked(std::move(manifest)));
     txn.stage_write(db_.cf().m_meta, keys::manifest_key(region), value);
     return {};
   }
 
-  static Status check_progress(uint64_t region, const RegionManifest& current,
+  // None before the first.
+  Result<std::optional<Checkpoint>> current_checkpoint(uint64_t region) const {
+    const auto known = db_.checkpoints().find(region);
+    if (known != db_.checkpoints().end()) return known->second;
+    KORVEL_TRY(stored, region_manifest::load(db_, region));
+    if (!stored) return std::nullopt;
+    return Checkpoint{stored->checkpoint_generation, stored->applied_index};
+  }
+
+  static Status check_progress(uint64_t region, const std::optional<Checkpoint>& current,
                                const RegionManifest& proposed) {
+    if (!current) return {};
     const auto regression = [&](std::string_view field, uint64_t from, uint64_t to) {
       return std::unexpected<StorageError>(StorageError::CheckpointRegression{
           .region = region, .field = field, .current = from, .proposed = to});
     };
-    if (proposed.checkpoint_generation <= current.checkpoint_generation) {
-      return regression("checkpoint_generation", current.checkpoint_generation,
+    if (proposed.checkpoint_generation <= current->generation) {
+      return regression("checkpoint_generation", current->generation,
                         proposed.checkpoint_generation);
     }
-    if (proposed.applied_index < current.applied_index) {
-      return regression("applied_index", current.applied_index, proposed.applied_index);
+    if (proposed.applied_index < current->applied_index) {
+      return regression("applied_index", current->applied_index, proposed.applied_index);
     }
     return {};
   }
@@ -138,8 +153,12 @@ class StagedBatch {
     return {};
   }
 
-  // Brings the states in memory up to what was committed.
+  // Brings what is kept in memory up to what was committed.
   void remember() {
+    if (batch_.manifest) {
+      const auto& [region, manifest] = *batch_.manifest;
+      db_.checkpoints()[region] = {manifest.checkpoint_generation, manifest.applied_index};
+    }
     for (const auto& [name, root] : roots_) {
       DedupStates::Entry& entry = *entries_.at(name);
       if (entry.state) entry.state->apply(change_of(batch_.dedup, name));

@@ -1,7 +1,6 @@
 #include "storage/database/region_manifest.h"
 
 #include <algorithm>
-#include <functional>
 #include <unordered_set>
 #include <utility>
 
@@ -122,6 +121,15 @@ Result<ManifestNamespace> read_namespace(ManifestReader& reader, const DecodeLim
   return entry;
 }
 
+// `records` is a range of SegmentRecord, here and below.
+void put_namespace(std::string& out, std::string_view name, uint64_t next_position,
+                   const auto& records) {
+  put_string(out, name);
+  base::put_be64(out, next_position);
+  base::put_be32(out, static_cast<uint32_t>(records.size()));
+  for (const SegmentRecord& record : records) encode_segment_record(out, record);
+}
+
 // What must not occur twice among the segments of one namespace. Several namespaces may hold the
 // same segment: branches of one source do.
 class SeenSegments {
@@ -178,6 +186,27 @@ Status check_segment(const SegmentRecord& record, SeenSegments& seen) {
   return {};
 }
 
+Status check_namespace(uint64_t next_position, const auto& records) {
+  if (next_position == 0) return malformed("namespace next_position must be at least 1");
+  SeenSegments seen(records.size());
+  for (const SegmentRecord& record : records) KORVEL_TRY_VOID(check_segment(record, seen));
+  return {};
+}
+
+Status check_ceiling(std::string_view field, uint64_t actual, uint64_t limit) {
+  if (actual <= limit) return {};
+  return std::unexpected(StorageError::LimitExceeded{
+      .format = FORMAT_V2, .field = field, .limit = limit, .actual = actual});
+}
+
+// Whether it can be read back.
+Status check_name(std::string_view field, std::string_view name, const DecodeLimits& limits) {
+  std::string bytes;
+  put_string(bytes, name);
+  KORVEL_TRY_VOID(ManifestReader(bytes).read_string(field, limits.max_string_bytes));
+  return {};
+}
+
 }  // namespace
 
 StorageError truncated() { return StorageError::Corrupt{"region manifest truncated"}; }
@@ -230,6 +259,24 @@ Result<SegmentRecord> decode_standalone_record(std::string_view bytes, const Dec
   return record;
 }
 
+Result<ManifestNamespace> pack(std::string name, uint64_t next_position,
+                               const SegmentRecords& records, const DecodeLimits& limits) {
+  KORVEL_TRY_VOID(check_name("namespace name", name, limits));
+  KORVEL_TRY_VOID(
+      check_ceiling("segments per namespace", records.size(), limits.max_segments_per_namespace));
+  for (const SegmentRecord& record : records) {
+    const std::string& source = record.segment.namespace_name;
+    if (source != name) KORVEL_TRY_VOID(check_name("segment namespace", source, limits));
+  }
+  KORVEL_TRY_VOID(check_namespace(next_position, records));
+  std::string bytes;
+  bytes.reserve(records.size() * (SEGMENT_RECORD_BYTES_MIN + name.size() + 100));
+  put_namespace(bytes, name, next_position, records);
+  return ManifestNamespace{.name = std::move(name),
+                           .next_position = next_position,
+                           .packed = std::make_shared<const std::string>(std::move(bytes))};
+}
+
 std::string encode(const RegionManifest& manifest) {
   std::vector<const ManifestNamespace*> sorted;
   sorted.reserve(manifest.namespaces.size());
@@ -237,15 +284,21 @@ std::string encode(const RegionManifest& manifest) {
   std::ranges::stable_sort(
       sorted, {}, [](const ManifestNamespace* entry) -> std::string_view { return entry->name; });
 
-  std::string out(ENVELOPE_HEAD_BYTES, '\0');
+  std::string out;
+  size_t packed_bytes = 0;
+  for (const ManifestNamespace* entry : sorted)
+    if (entry->packed) packed_bytes += entry->packed->size();
+  out.reserve(packed_bytes + 2 * ENVELOPE_HEAD_BYTES + base::ContentDigest::SIZE);
+  out.resize(ENVELOPE_HEAD_BYTES);
   base::put_be64(out, manifest.checkpoint_generation);
   base::put_be64(out, manifest.applied_index);
   base::put_be32(out, static_cast<uint32_t>(sorted.size()));
   for (const ManifestNamespace* entry : sorted) {
-    put_string(out, entry->name);
-    base::put_be64(out, entry->next_position);
-    base::put_be32(out, static_cast<uint32_t>(entry->segments.size()));
-    for (const SegmentRecord& record : entry->segments) encode_segment_record(out, record);
+    if (entry->packed) {
+      out.append(*entry->packed);
+    } else {
+      put_namespace(out, entry->name, entry->next_position, entry->segments);
+    }
   }
   out.append(manifest.dedup_root.view());
 
@@ -258,6 +311,19 @@ std::string encode(const RegionManifest& manifest) {
   return out.replace(0, ENVELOPE_HEAD_BYTES, head);
 }
 
+Result<std::string> encode_checked(RegionManifest manifest, const DecodeLimits& limits) {
+  KORVEL_TRY_VOID(check_ceiling("namespaces", manifest.namespaces.size(), limits.max_namespaces));
+  for (ManifestNamespace& entry : manifest.namespaces) {
+    if (entry.packed) continue;
+    const SegmentRecords records(entry.segments.begin(), entry.segments.end());
+    KORVEL_TRY_ASSIGN(entry, pack(entry.name, entry.next_position, records, limits));
+  }
+  std::string value = encode(manifest);
+  KORVEL_TRY_VOID(check_ceiling("payload bytes", value.size() - ENVELOPE_HEAD_BYTES,
+                                limits.max_manifest_bytes));
+  return value;
+}
+
 Result<RegionManifest> decode_v2(std::string_view bytes, const DecodeLimits& limits) {
   if (bytes.size() < ENVELOPE_HEAD_BYTES) {
     return malformed("envelope shorter than its fixed header");
@@ -268,12 +334,7 @@ Result<RegionManifest> decode_v2(std::string_view bytes, const DecodeLimits& lim
         StorageError::FormatVersion{.found = version, .expected = ENVELOPE_VERSION});
   }
   const uint64_t payload_bytes = base::load_be64(bytes.data() + 8);
-  if (payload_bytes > limits.max_manifest_bytes) {
-    return std::unexpected(StorageError::LimitExceeded{.format = FORMAT_V2,
-                                                       .field = "payload bytes",
-                                                       .limit = limits.max_manifest_bytes,
-                                                       .actual = payload_bytes});
-  }
+  KORVEL_TRY_VOID(check_ceiling("payload bytes", payload_bytes, limits.max_manifest_bytes));
   const std::string_view payload = bytes.substr(ENVELOPE_HEAD_BYTES);
   if (payload.size() != payload_bytes) {
     return malformed("envelope length disagrees with the declared payload length");
@@ -308,11 +369,7 @@ Status validate(const RegionManifest& manifest) {
       return malformed("namespaces are not strictly ascending by name");
     }
     previous = &entry.name;
-    if (entry.next_position == 0) return malformed("namespace next_position must be at least 1");
-    SeenSegments seen(entry.segments.size());
-    for (const SegmentRecord& record : entry.segments) {
-      KORVEL_TRY_VOID(check_segment(record, seen));
-    }
+    KORVEL_TRY_VOID(check_namespace(entry.next_position, entry.segments));
   }
   return {};
 }

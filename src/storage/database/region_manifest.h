@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,6 +26,8 @@ struct ManifestNamespace {
   uint64_t next_position = 1;  // at least 1
   // A branch shares the segments of its source: their keys keep the source's name.
   std::vector<SegmentRecord> segments{};
+  // In place of the segments, for who only stores it: see pack().
+  std::shared_ptr<const std::string> packed{};
 
   bool operator==(const ManifestNamespace&) const = default;
 };
@@ -63,8 +67,16 @@ std::string encode_standalone_record(const SegmentRecord& record);
 Result<SegmentRecord> decode_standalone_record(std::string_view bytes,
                                                const DecodeLimits& limits = {});
 
+// Checks a namespace and encodes it, for all manifests that list it until it changes: a node has
+// thousands of segments, and a seal changes the list of one namespace.
+using SegmentRecords = std::vector<std::reference_wrapper<const SegmentRecord>>;
+Result<ManifestNamespace> pack(std::string name, uint64_t next_position,
+                               const SegmentRecords& records, const DecodeLimits& limits = {});
+
 // Writes the namespaces in order of their names, whatever their order in the manifest.
 std::string encode(const RegionManifest& manifest);
+// The same for a valid manifest that is to be stored: an error if it could not be decoded again.
+Result<std::string> encode_checked(RegionManifest manifest, const DecodeLimits& limits = {});
 // Decodes and validates.
 Result<RegionManifest> decode_v2(std::string_view bytes, const DecodeLimits& limits = {});
 // The first rule that the manifest breaks.

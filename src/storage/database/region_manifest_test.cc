@@ -152,6 +152,37 @@ TEST(RegionManifest, ValidatesSegmentsWithinTheirNamespace) {
   EXPECT_EQ(validate(newer).error().message(), "segment format version 3, expected 2");
 }
 
+// What is not decoded before it is stored must be refused for the same reasons.
+TEST(RegionManifest, StoresWhatItCanReadBack) {
+  using Change = std::function<void(RegionManifest&, DecodeLimits&)>;
+  const Change changes[] = {
+      [](auto&, auto&) {},
+      [](auto& m, auto&) { m.namespaces[0].name = "d\xFF"; },
+      [](auto& m, auto&) { m.namespaces[0].segments[1].segment.namespace_name = "\xFF"; },
+      [](auto& m, auto& limits) { limits.max_manifest_bytes = encode(m).size() - 49; },
+      [](auto&, auto& limits) { limits.max_namespaces = 1; },
+      [](auto&, auto& limits) { limits.max_segments_per_namespace = 1; },
+      [](auto&, auto& limits) { limits.max_string_bytes = 3; },
+  };
+  int refused = 0;
+  for (const Change& change : changes) {
+    RegionManifest manifest = sample_manifest();
+    DecodeLimits limits;
+    change(manifest, limits);
+    const std::string value = encode(manifest);
+    const auto decoded = decode_v2(value, limits);
+    const auto stored = region_manifest::encode_checked(manifest, limits);
+    ASSERT_EQ(stored.has_value(), decoded.has_value());
+    if (stored) {
+      EXPECT_EQ(*stored, value);
+    } else {
+      EXPECT_EQ(stored.error().message(), decoded.error().message());
+      ++refused;
+    }
+  }
+  EXPECT_EQ(refused, 6);
+}
+
 TEST(RegionManifest, StandaloneRecordsStandAlone) {
   SegmentRecord record = sample_record("docs", 1);
   record.format_version = 3;
