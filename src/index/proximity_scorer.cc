@@ -56,7 +56,8 @@ void ProximityScorer::append_copy(uint32_t last, uint32_t copy) {
 
 std::expected<std::span<const ScoredSection>, IndexError> ProximityScorer::score(
     const UnitReader& unit, uint32_t docno, score::TermPositions positions) {
-  KORVEL_TRY_ASSIGN(spans_, unit.spans_of(docno, span_buffer_));
+  KORVEL_TRY_ASSIGN(spans_, params_.w_sentence != 0 ? unit.spans_of(docno, span_buffer_)
+                                                    : unit.sections_of(docno, span_buffer_));
   sentences_.clear();
   if (params_.w_sentence != 0) {
     for (const StructureSpan& span : spans_) {
