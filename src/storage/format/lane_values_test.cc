@@ -305,6 +305,17 @@ TEST(LaneValues, StructuresRoundTrip) {
   unlabelled[1].label = spans[1].label;
   EXPECT_EQ(unlabelled, spans);
 
+  // Only the last sentences go.
+  std::vector<index::StructureSpan> more = spans;
+  for (const uint16_t kind : {2, 1, 2, 2}) more.push_back({"", 0, {}, {}, kind, 0});
+  std::string cut = encoded(put_structures, more);
+  cut_last_sentences(cut);
+  more.resize(more.size() - 2);
+  EXPECT_EQ(decode_structures(cut).value(), more);
+  std::string damaged = value + "x";
+  cut_last_sentences(damaged);
+  EXPECT_EQ(damaged, value + "x");
+
   // A tag that nobody writes announces nothing.
   const auto odd = decode_structures(be32(1) + "\0\1\3\0\2\0"s + be32(0));
   ASSERT_TRUE(odd) << odd.error().message();

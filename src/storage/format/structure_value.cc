@@ -10,6 +10,8 @@ namespace korvel::storage {
 namespace {
 
 constexpr uint64_t SPAN_BYTES_MIN = 10;
+constexpr uint64_t RANGE_BYTES = 8;
+constexpr uint64_t PARENT_BYTES = 4;
 
 // What is absent takes one byte; so does what an unknown tag announces.
 constexpr uint8_t PRESENT = 1;
@@ -57,6 +59,35 @@ void put_structures(std::string& out, std::span<const index::StructureSpan> span
     if (span.parent) base::put_be32(out, *span.parent);
     put_string(out, span.label);
   }
+}
+
+uint64_t structure_bytes(std::span<const index::StructureSpan> spans) {
+  uint64_t bytes = sizeof(uint32_t);
+  for (const index::StructureSpan& span : spans) {
+    bytes += SPAN_BYTES_MIN + span.label.size() + (span.heading ? RANGE_BYTES : 0) +
+             (span.body ? RANGE_BYTES : 0) + (span.parent ? PARENT_BYTES : 0);
+  }
+  return bytes;
+}
+
+void cut_last_sentences(std::string& value) {
+  ValueReader reader(value, "s_struct");
+  uint32_t count = 0;
+  if (!reader.read_be32(count)) return;
+  uint32_t kept = 0;
+  size_t kept_bytes = sizeof(count);
+  index::StructureSpan span;
+  for (uint32_t i = 0; i < count; ++i) {
+    uint32_t label_bytes = 0;
+    if (!read_span(reader, span) || !reader.read_be32(label_bytes) || !reader.skip(label_bytes))
+      return;
+    if (span.is(index::StructureKind::Sentence)) continue;
+    kept = i + 1;
+    kept_bytes = value.size() - reader.remaining();
+  }
+  if (reader.remaining() != 0) return;
+  value.resize(kept_bytes);
+  base::store_be32(value.data(), kept);
 }
 
 Result<std::vector<index::StructureSpan>> decode_structures(std::string_view value,

@@ -153,11 +153,11 @@ TEST_F(Merge, ReorderedFindsTheSameDocuments) {
           std::ranges::equal(merged.postings.positions(term, docno), expected.positions_of(i)));
     }
   }
+  const auto structures = reader->scan_structures().value();
   for (uint32_t rank = 0; rank < whole.index.docs.size(); ++rank) {
     const uint32_t docno = reader->docno_of_identity(whole.index.docs[rank].identity).value();
     ASSERT_EQ(reader->document(docno).value(), whole.index.docs[rank]);
-    ASSERT_TRUE(std::ranges::equal(reader->structure_instances(docno).value(),
-                                   whole.index.structure.spans_of(rank)));
+    ASSERT_EQ(structures[docno], whole.index.structure.spans_of(rank));
   }
 }
 

@@ -97,11 +97,12 @@ Result<std::string> SegmentReader::elided_text(uint32_t docno) const {
       StorageError::TextElided{.segment = segment().to_path_string(), .docno = docno});
 }
 
-Result<std::vector<index::StructureSpan>> SegmentReader::structure_instances(uint32_t docno) const {
+Result<std::vector<index::StructureSpan>> SegmentReader::labelled_sections(uint32_t docno) const {
   if (docno >= doc_count()) return {};
   std::string value;
   KORVEL_TRY_VOID(
       db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix(), docno), value));
+  cut_last_sentences(value);
   return decode_structures(value);
 }
 

@@ -69,8 +69,8 @@ class SegmentReader final : public index::UnitReader {
   // The same for many in one pass, in docno order; a view lasts as long as its visit.
   Status visit_documents(const Roaring& docnos,
                          base::FunctionRef<void(uint32_t, const DocumentView&)> visit) const;
-  // With their labels.
-  Result<std::vector<index::StructureSpan>> structure_instances(uint32_t docno) const;
+  // As sections_of(), with their labels.
+  Result<std::vector<index::StructureSpan>> labelled_sections(uint32_t docno) const;
 
   std::optional<uint32_t> docno_of_identity(const index::DocVersionId& identity) const;
   // Ascending. Hashes are compared, so the caller checks the key of each document. None when the
@@ -119,6 +119,8 @@ class SegmentReader final : public index::UnitReader {
   std::expected<void, index::IndexError> visit_terms(
       std::string_view from, base::FunctionRef<bool(std::string_view)> visit) const override;
   std::expected<std::span<const index::StructureSpan>, index::IndexError> spans_of(
+      uint32_t docno, std::vector<index::StructureSpan>& buffer) const override;
+  std::expected<std::span<const index::StructureSpan>, index::IndexError> sections_of(
       uint32_t docno, std::vector<index::StructureSpan>& buffer) const override;
   std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError> structure_starts(
       uint16_t kind) const override;

@@ -231,6 +231,20 @@ std::expected<std::span<const index::StructureSpan>, IndexError> SegmentReader::
   return buffer;
 }
 
+std::expected<std::span<const index::StructureSpan>, IndexError> SegmentReader::sections_of(
+    uint32_t docno, std::vector<index::StructureSpan>& buffer) const {
+  if (docno >= doc_count()) return std::span<const index::StructureSpan>();
+  const auto read = [&]() -> Status {
+    std::string value;
+    KORVEL_TRY_VOID(
+        db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix(), docno), value));
+    cut_last_sentences(value);
+    return decode_structures_unlabelled(value, buffer);
+  };
+  KORVEL_TRY_VOID(to_index_result(read()));
+  return buffer;
+}
+
 std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError>
 SegmentReader::structure_starts(uint16_t kind) const {
   return std::make_unique<StoredStructureStream>(*this, kind);

@@ -193,15 +193,15 @@ TEST_F(SegmentReaderTest, ReadsDocuments) {
   EXPECT_EQ(reader->document(7).value(), document);
   EXPECT_EQ(reader->document_fields(7).value(), document.fields);
   EXPECT_EQ(reader->document_text(7).value(), document.text);
-  EXPECT_TRUE(std::ranges::equal(reader->structure_instances(7).value(),
-                                 sample_.index.structure.spans_of(7)));
+  EXPECT_TRUE(std::ranges::equal(reader->labelled_sections(7).value(),
+                                 sample_.index.structure.sections_of(7)));
   EXPECT_EQ(reader->docno_of_identity(document.identity), 7U);
   EXPECT_EQ(reader->docno_of_identity({9, 9}), std::nullopt);
 
   EXPECT_EQ(reader->document(DOCUMENTS).value(), std::nullopt);
   EXPECT_EQ(reader->document_fields(DOCUMENTS).value(), std::nullopt);
   EXPECT_EQ(reader->document_text(DOCUMENTS).value(), std::nullopt);
-  EXPECT_TRUE(reader->structure_instances(DOCUMENTS).value().empty());
+  EXPECT_TRUE(reader->labelled_sections(DOCUMENTS).value().empty());
 
   const auto missing = SegmentReader::open(*db_, {"docs", 31, 5});
   ASSERT_FALSE(missing);
