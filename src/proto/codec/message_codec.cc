@@ -9,6 +9,7 @@
 #include <grpcpp/support/slice.h>
 
 #include "base/log.h"
+#include "proto/codec/status_details.h"
 #include "proto/codec/wire_check.h"
 
 namespace korvel::proto {
@@ -33,7 +34,8 @@ grpc::Status undecodable(const std::string& cause) {
 
 }  // namespace
 
-grpc::Status decode(const grpc::ByteBuffer& bytes, google::protobuf::Message& message) {
+grpc::Status decode(const grpc::ByteBuffer& bytes, google::protobuf::Message& message,
+                    base::RequestBudget& budget) {
   if (!bytes.Valid()) return undecodable("there is none");
   quiet_protobuf();
   // Readers only look at the buffer, but their constructor doesn't say so.
@@ -44,6 +46,7 @@ grpc::Status decode(const grpc::ByteBuffer& bytes, google::protobuf::Message& me
   };
 
   if (const auto summary = check(StringCheck::SKIP)) {
+    if (!budget.charge(summary->decoded_bytes)) return status_of(budget.end());
     grpc::ProtoBufferReader input(buffer);
     if (message.ParseFromZeroCopyStream(&input)) {
       if (summary->has_unknown_fields) message.DiscardUnknownFields();

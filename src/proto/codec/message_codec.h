@@ -7,12 +7,15 @@
 #include <grpcpp/support/byte_buffer.h>
 #include <grpcpp/support/status.h>
 
+#include "base/request_budget.h"
+
 namespace korvel::proto {
 
 // Fills `message` from `bytes`, or answers INTERNAL with a text that says which field of which
-// message is wrong and how.
-[[nodiscard]] grpc::Status decode(const grpc::ByteBuffer& bytes,
-                                  google::protobuf::Message& message);
+// message is wrong and how. A message can be a hundred times larger than its bytes: what it will
+// take is charged to the budget first, and not filled if that is over.
+[[nodiscard]] grpc::Status decode(const grpc::ByteBuffer& bytes, google::protobuf::Message& message,
+                                  base::RequestBudget& budget = base::RequestBudget::unlimited());
 
 // Equal messages give equal bytes. A message of 2 GiB or more can't be sent: the buffer is not
 // Valid() then, and RESOURCE_EXHAUSTED is the call's answer.

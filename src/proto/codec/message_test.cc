@@ -211,6 +211,25 @@ TEST(MessageCodecTest, SaysWhatIsWrongAndWhere) {
   EXPECT_EQ(decode(grpc::ByteBuffer(), request).error_code(), grpc::StatusCode::INTERNAL);
 }
 
+TEST(MessageCodecTest, ChargesAMessageBeforeItIsFilled) {
+  constexpr uint64_t STEP = base::RequestBudget::STEP_BYTES;
+  v1::BatchQueryRequest batch;
+  for (int i = 0; i < 100'000; ++i) batch.add_queries()->add_terms();
+  const grpc::ByteBuffer bytes = encode(batch);
+
+  base::MemoryPurse purse(100 * STEP);
+  base::RequestBudget budget(purse);
+  v1::BatchQueryRequest decoded;
+  ASSERT_TRUE(decode(bytes, decoded, budget).ok());
+  EXPECT_GE((101 * STEP) - purse.left(), decoded.SpaceUsedLong());
+
+  base::MemoryPurse small_purse(3 * STEP);
+  base::RequestBudget small_budget(small_purse);
+  v1::BatchQueryRequest refused;
+  EXPECT_EQ(decode(bytes, refused, small_budget).error_code(), grpc::StatusCode::UNAVAILABLE);
+  EXPECT_EQ(refused.queries_size(), 0);
+}
+
 TEST(MessageCodecTest, ReadsAHundredLevels) {
   // A list in a list counts two levels, the value between them being a message as well.
   const auto nested_list = [](int levels, const std::string& innermost) {

@@ -78,6 +78,31 @@ grpc::Status overloaded_status(const std::string& message, const v1::Overloaded&
   return detailed_status(grpc::StatusCode::UNAVAILABLE, message, detail);
 }
 
+grpc::Status too_large_to_send() {
+  return {grpc::StatusCode::RESOURCE_EXHAUSTED, "the response is too large to be sent"};
+}
+
+grpc::Status status_of(base::RequestBudget::End end) {
+  switch (end) {
+    case base::RequestBudget::End::None:
+      break;
+    case base::RequestBudget::End::Abandoned:
+      return grpc::Status::CANCELLED;
+    case base::RequestBudget::End::OutOfMemory: {
+      v1::Overloaded detail;
+      detail.set_resource("engine");
+      detail.set_retry_after_ms(50);
+      return overloaded_status(
+          "overloaded: engine (retry after 50ms; the requests under way hold all the memory that "
+          "they may)",
+          detail);
+    }
+    case base::RequestBudget::End::AnswerTooLarge:
+      return too_large_to_send();
+  }
+  return grpc::Status::OK;
+}
+
 std::optional<v1::NotWriter> not_writer_detail(const grpc::Status& status) {
   return detail_of<v1::NotWriter>(status);
 }

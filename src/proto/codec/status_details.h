@@ -10,6 +10,7 @@
 
 #include <grpcpp/support/status.h>
 
+#include "base/request_budget.h"
 #include "korvel/v1/error_details.pb.h"
 
 namespace korvel::proto {
@@ -18,6 +19,11 @@ namespace korvel::proto {
 grpc::Status not_writer_status(const std::string& message, const v1::NotWriter& detail);
 // UNAVAILABLE: try again later.
 grpc::Status overloaded_status(const std::string& message, const v1::Overloaded& detail);
+
+// RESOURCE_EXHAUSTED: in place of a response that encode() can't write.
+grpc::Status too_large_to_send();
+// What a request ends with whose budget is over; OK while it isn't.
+grpc::Status status_of(base::RequestBudget::End end);
 
 // The detail of a status that came over the wire, if it has that one.
 std::optional<v1::NotWriter> not_writer_detail(const grpc::Status& status);

@@ -10,6 +10,7 @@
 
 #include <fmt/format.h>
 #include <google/protobuf/descriptor.pb.h>
+#include <google/protobuf/message.h>
 
 #include "base/assert.h"
 #include "base/bytes.h"
@@ -37,6 +38,11 @@ enum WireType : uint8_t {
   THIRTY_TWO_BIT,
 };
 
+// What one string, one entry of a map and one number take beside their bytes, at most.
+constexpr uint64_t STRING_BYTES = 48;
+constexpr uint64_t MAP_ENTRY_BYTES = 128;
+constexpr uint64_t NUMBER_BYTES = 8;
+
 constexpr const char* WIRE_TYPE_NAMES[] = {"Varint",     "SixtyFourBit", "LengthDelimited",
                                            "StartGroup", "EndGroup",     "ThirtyTwoBit"};
 
@@ -56,7 +62,14 @@ struct MessageRules {
   std::vector<FieldRule> fields;  // by number
   // Entries have no name that a reader of the error would know: the map's field stands for them.
   bool is_map_entry = false;
+  uint64_t object_bytes = MAP_ENTRY_BYTES;
 };
+
+uint64_t object_bytes_of(const Descriptor& type) {
+  const google::protobuf::Message* empty =
+      google::protobuf::MessageFactory::generated_factory()->GetPrototype(&type);
+  return empty->SpaceUsedLong() + sizeof(void*);
+}
 
 WireType wire_type_of(const FieldDescriptor& field) {
   switch (field.type()) {
@@ -98,6 +111,7 @@ class RuleBook {
     MessageRules& rules = entry->second;
     if (!is_new) return rules;
     rules.is_map_entry = type.options().map_entry();
+    if (!rules.is_map_entry) rules.object_bytes = object_bytes_of(type);
     for (int i = 0; i < type.field_count(); ++i) {
       const FieldDescriptor& field = *type.field(i);
       const auto number = static_cast<size_t>(field.number());
@@ -272,18 +286,25 @@ class WireChecker {
       return fail(fmt::format("invalid wire type: {} (expected {})", WIRE_TYPE_NAMES[type],
                               WIRE_TYPE_NAMES[rule.wire_type]));
     }
-    if (type != LENGTH_DELIMITED) return read_number(type);
+    if (type != LENGTH_DELIMITED) {
+      summary_.decoded_bytes += NUMBER_BYTES;
+      return read_number(type);
+    }
     if (rule.kind == FieldRule::MESSAGE && budget == 0) return fail("recursion limit reached");
     uint64_t length;
     if (!read_length(length)) return false;
     switch (rule.kind) {
       case FieldRule::MESSAGE:
+        summary_.decoded_bytes += rule.message->object_bytes;
         return check_message(*rule.message, remaining() - length, budget - 1);
       case FieldRule::NUMBER:
+        summary_.decoded_bytes += rule.wire_type == VARINT ? length * NUMBER_BYTES : length;
         return check_packed(rule.wire_type, length);
       case FieldRule::STRING:
+        summary_.decoded_bytes += STRING_BYTES + length;
         return check_string(length);
       default:
+        summary_.decoded_bytes += STRING_BYTES + length;
         return skip(length);
     }
   }

@@ -21,6 +21,8 @@ enum class StringCheck : uint8_t { SKIP, UTF8 };
 struct WireSummary {
   // The message holds fields that its type doesn't define; the parser keeps them.
   bool has_unknown_fields = false;
+  // About what the parser will allocate.
+  uint64_t decoded_bytes = 0;
 };
 
 // The error begins with the fields on the way to the fault, the innermost first: "WireFilter.field:

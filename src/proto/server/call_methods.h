@@ -58,9 +58,10 @@ class ServiceMethods {
         service_(service),
         settings_{pool, receive_limit} {}
 
-  template <typename Request, typename Response>
-  void unary(const char* name, grpc::Status (Service::*method)(Request&, Response&)) {
-    add<UnaryCall<Service, Request, Response>>(settings_.pool, name, std::ref(service_), method);
+  template <typename Request, typename Response, typename... Budget>
+  void unary(const char* name, grpc::Status (Service::*method)(Request&, Response&, Budget&...)) {
+    add<UnaryCall<Service, Request, Response, Budget...>>(settings_.pool, name, std::ref(service_),
+                                                          method);
   }
 
   template <typename Request, typename Response>
@@ -70,11 +71,12 @@ class ServiceMethods {
                                                       method);
   }
 
-  template <typename Request, typename Response>
+  template <typename Request, typename Response, typename... Budget>
   void server_stream(CallPool& pool, const char* name, size_t messages_max,
-                     grpc::Status (Service::*method)(Request&, ResponseStream<Response>&)) {
-    add<ServerStreamCall<Service, Request, Response>>(pool, name, std::ref(service_), method,
-                                                      messages_max);
+                     grpc::Status (Service::*method)(Request&, ResponseStream<Response>&,
+                                                     Budget&...)) {
+    add<ServerStreamCall<Service, Request, Response, Budget...>>(pool, name, std::ref(service_),
+                                                                 method, messages_max);
   }
 
   // `report(service, interval)` gives a response.

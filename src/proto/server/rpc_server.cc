@@ -1,6 +1,8 @@
 #include "proto/server/rpc_server.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <semaphore>
 #include <utility>
 #include <vector>
@@ -12,6 +14,7 @@
 #include <grpcpp/server_builder.h>
 
 #include "base/log.h"
+#include "base/process_limits.h"
 #include "base/result.h"
 #include "proto/server/call_methods.h"
 #include "proto/server/connection_listener.h"
@@ -32,18 +35,34 @@ constexpr size_t ACCEPTING_CALLS = 64;
 // the peak measured is a tenth above.
 constexpr size_t RECEIVED_BYTES_MAX = size_t{1} << 30;
 
-// The library would write to the standard error by itself.
+// What requests may hold of the process's memory. The rest is for caches, received bytes, the first
+// steps of budgets, which are free, and what nobody counts.
+constexpr uint64_t REQUESTS_SHARE = 4;
+
+// The library would write to the standard error by itself. Clients can make it complain at every
+// call, so only one line a minute is kept, and the number of those since the last.
 void log_for_library(gpr_log_func_args* event) {
   const auto level = event->severity == GPR_LOG_SEVERITY_ERROR  ? base::LogLevel::Warn
                      : event->severity == GPR_LOG_SEVERITY_INFO ? base::LogLevel::Info
                                                                 : base::LogLevel::Debug;
-  base::log_event(level, "grpc", event->message);
+  if (!base::log_enabled(level, "grpc")) return;
+  using std::chrono::steady_clock;
+  static std::atomic<steady_clock::time_point> silent_until{steady_clock::time_point::min()};
+  static std::atomic<uint64_t> left_out{0};
+  const auto now = steady_clock::now();
+  auto until = silent_until.load();
+  if (now < until || !silent_until.compare_exchange_strong(until, now + std::chrono::minutes(1))) {
+    ++left_out;
+    return;
+  }
+  base::log_event(level, "grpc", event->message, {{"left_out", left_out.exchange(0)}});
 }
 
 }  // namespace
 
 struct RpcServer::State final : CallRouter {
-  explicit State(Services given) : services(std::move(given)) {}
+  explicit State(Services given)
+      : CallRouter(base::usable_memory() / REQUESTS_SHARE), services(std::move(given)) {}
 
   std::expected<void, std::string> start(const std::string& address, size_t threads_max);
   std::expected<void, std::string> start_pools(size_t threads_max);

@@ -1,5 +1,6 @@
 #include "proto/server/rpc_server.h"
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -19,6 +20,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "base/log.h"
 #include "grpc/health/v1/health_service.grpc.pb.h"
 #include "korvel/admin/v1/admin_service.grpc.pb.h"
 #include "korvel/internal/v1/query_exec_service.grpc.pb.h"
@@ -161,15 +163,20 @@ struct TestData final : DataService {
     return other ? other(q, r) : answer(q, r);
   }
   std::unique_ptr<WriteSink> write_stream() override { return std::make_unique<Sink>(*this); }
-  Status query(v1::QueryRequest& q, v1::QueryResponse& r) override { return answer(q, r); }
-  Status query_stream(v1::QueryStreamRequest& q,
-                      ResponseStream<v1::QueryStreamResponse>& r) override {
+  Status query(v1::QueryRequest& q, v1::QueryResponse& r, base::RequestBudget& budget) override {
+    const auto other = on_query.get();
+    return other ? other(budget) : answer(q, r);
+  }
+  Status query_stream(v1::QueryStreamRequest& q, ResponseStream<v1::QueryStreamResponse>& r,
+                      base::RequestBudget&) override {
     return answer_thrice(q, r);
   }
-  Status multi_query(v1::MultiQueryRequest& q, v1::MultiQueryResponse& r) override {
+  Status multi_query(v1::MultiQueryRequest& q, v1::MultiQueryResponse& r,
+                     base::RequestBudget&) override {
     return answer(q, r);
   }
-  Status batch_query(v1::BatchQueryRequest& q, v1::BatchQueryResponse& r) override {
+  Status batch_query(v1::BatchQueryRequest& q, v1::BatchQueryResponse& r,
+                     base::RequestBudget&) override {
     return answer(q, r);
   }
   Status get_documents(v1::GetDocumentsRequest& q, v1::GetDocumentsResponse& r) override {
@@ -188,6 +195,7 @@ struct TestData final : DataService {
   Status health(v1::HealthRequest& q, v1::HealthResponse& r) override { return answer(q, r); }
 
   Override<v1::WriteRequest, v1::WriteResponse> on_write;
+  Override<base::RequestBudget> on_query;
   Override<ResponseStream<v1::ExportResponse>> on_export;
   std::atomic<int> writes = 0;
   std::atomic<int> messages_taken = 0;
@@ -216,12 +224,12 @@ struct TestNamespaces final : NamespaceService {
 };
 
 struct TestQueryExec final : QueryExecService {
-  Status execute_work(internal::v1::ExecuteWorkRequest& q,
-                      internal::v1::ExecuteWorkResponse& r) override {
+  Status execute_work(internal::v1::ExecuteWorkRequest& q, internal::v1::ExecuteWorkResponse& r,
+                      base::RequestBudget&) override {
     return answer(q, r);
   }
-  Status resolve_stats(internal::v1::ResolveStatsRequest& q,
-                       internal::v1::ResolveStatsResponse& r) override {
+  Status resolve_stats(internal::v1::ResolveStatsRequest& q, internal::v1::ResolveStatsResponse& r,
+                       base::RequestBudget&) override {
     return answer(q, r);
   }
   Status fetch_bundle(internal::v1::FetchBundleRequest& q,
@@ -229,7 +237,7 @@ struct TestQueryExec final : QueryExecService {
     return answer_thrice(q, r);
   }
   Status materialize_docs(internal::v1::MaterializeDocsRequest& q,
-                          internal::v1::MaterializeDocsResponse& r) override {
+                          internal::v1::MaterializeDocsResponse& r, base::RequestBudget&) override {
     return answer(q, r);
   }
 };
@@ -487,15 +495,22 @@ TEST_F(RpcServerTest, RefusesUnknownPaths) {
   EXPECT_EQ(stub->Health(&context, {}, &response).error_code(), StatusCode::UNIMPLEMENTED);
 }
 
+// The library complains of each, which must not fill the log.
 TEST_F(RpcServerTest, TakesNoCompressedRequests) {
-  grpc::ClientContext context;
-  context.set_compression_algorithm(GRPC_COMPRESS_GZIP);
-  v1::WriteRequest request;
-  request.set_namespace_(std::string(1000, 'x'));
-  v1::WriteResponse response;
-  EXPECT_EQ(data_stub()->Write(&context, request, &response).error_code(),
-            StatusCode::UNIMPLEMENTED);
+  base::start_logging(base::LogFilter::parse("warn"));
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 5; ++i) {
+    grpc::ClientContext context;
+    context.set_compression_algorithm(GRPC_COMPRESS_GZIP);
+    v1::WriteRequest request;
+    request.set_namespace_(std::string(1000, 'x'));
+    v1::WriteResponse response;
+    EXPECT_EQ(data_stub()->Write(&context, request, &response).error_code(),
+              StatusCode::UNIMPLEMENTED);
+  }
   EXPECT_EQ(data->writes, 0);
+  const std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 }
 
 TEST_F(RpcServerTest, ReadsRequestsByTheRulesOfTheirKind) {
@@ -677,6 +692,25 @@ TEST_F(RpcServerTest, SlowReadersStopTheirProducersOnly) {
 
   for (grpc::ClientContext& context : contexts) context.TryCancel();
   exports.await_ended(READERS);
+}
+
+TEST_F(RpcServerTest, AMethodLearnsFromItsBudgetThatTheClientHasGone) {
+  std::promise<void> has_begun;
+  std::promise<base::RequestBudget::End> end;
+  data->on_query = [&](base::RequestBudget& budget) {
+    has_begun.set_value();
+    while (!budget.is_over()) std::this_thread::sleep_for(milliseconds(1));
+    end.set_value(budget.end());
+    return Status::OK;
+  };
+  grpc::ClientContext context;
+  std::jthread client([&] {
+    v1::QueryResponse response;
+    EXPECT_EQ(data_stub()->Query(&context, {}, &response).error_code(), StatusCode::CANCELLED);
+  });
+  has_begun.get_future().wait();
+  context.TryCancel();
+  EXPECT_EQ(end.get_future().get(), base::RequestBudget::End::Abandoned);
 }
 
 // As nodes do that ask each other: each call holds a thread until the next one has been answered.

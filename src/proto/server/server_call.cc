@@ -4,8 +4,6 @@
 
 #include <fmt/core.h>
 
-#include "proto/codec/status_details.h"
-
 namespace korvel::proto {
 
 void CallRouter::await_calls() const {
@@ -58,6 +56,7 @@ void ServerCall::on_accepted(bool ok) {
 void ServerCall::on_closed(bool /*ok*/) {
   if (!context_.IsCancelled()) return;
   cancelled_.store(true, std::memory_order_relaxed);
+  budget_.abandon();
   if (handler_ != nullptr) handler_->on_cancel();
 }
 
@@ -101,10 +100,6 @@ void ServerCall::finish(const grpc::ByteBuffer& message) {
     stream_.WriteAndFinish(message, {}, grpc::Status::OK, begin(finish_));
   else
     finish(too_large_to_send());
-}
-
-grpc::Status too_large_to_send() {
-  return {grpc::StatusCode::RESOURCE_EXHAUSTED, "the response is too large to be sent"};
 }
 
 grpc::Status run_service(base::FunctionRef<grpc::Status()> part) {

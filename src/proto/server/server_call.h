@@ -16,6 +16,8 @@
 #include <grpcpp/generic/async_generic_service.h>
 
 #include "base/function_ref.h"
+#include "base/request_budget.h"
+#include "proto/codec/status_details.h"
 #include "proto/server/call_pool.h"
 
 namespace korvel::proto {
@@ -44,9 +46,15 @@ class CallHandler {
 
 class ServerCall;
 
+// No protobuf message can be longer.
+inline constexpr uint64_t MESSAGE_BYTES_MAX = INT32_MAX;
+
 // Takes the calls in and picks their handlers. Outlives them.
 class CallRouter {
  public:
+  // `memory` is what the requests of all calls may hold together.
+  explicit CallRouter(uint64_t memory) : purse_(memory) {}
+
   // None if there is no such method.
   virtual std::unique_ptr<CallHandler> route(std::string_view path, ServerCall& call) = 0;
 
@@ -60,6 +68,7 @@ class CallRouter {
 
  private:
   friend class ServerCall;
+  base::MemoryPurse purse_;
   std::atomic<size_t> calls_ = 0;
 };
 
@@ -95,9 +104,14 @@ class ServerCall final : private PoolTask {
   // The client has gone: nobody will see an answer.
   bool cancelled() const { return cancelled_.load(std::memory_order_relaxed); }
 
+  // It is abandoned when the client goes, and gives back what it holds once the answer is sent.
+  base::RequestBudget& budget() { return budget_; }
+
  private:
   ServerCall(CallRouter& router, grpc::ServerCompletionQueue& queue)
-      : router_(router), queue_(queue) {}
+      : router_(router), queue_(queue), budget_(router.purse_) {
+    budget_.limit_answer(MESSAGE_BYTES_MAX);
+  }
   ~ServerCall() = default;
 
   void on_accepted(bool ok);
@@ -117,6 +131,7 @@ class ServerCall final : private PoolTask {
   grpc::ServerCompletionQueue& queue_;
   std::atomic<int> operations_ = 0;
   std::atomic<bool> cancelled_ = false;
+  base::RequestBudget budget_;
   grpc::GenericServerContext context_;
   grpc::GenericServerAsyncReaderWriter stream_{&context_};
   grpc::ByteBuffer incoming_;
@@ -134,9 +149,6 @@ class ServerCall final : private PoolTask {
 
 // Runs a part of a service. What it throws becomes INTERNAL.
 grpc::Status run_service(base::FunctionRef<grpc::Status()> part);
-
-// In place of a response that encode() can't write.
-grpc::Status too_large_to_send();
 
 // Where the calls of a method run and how large their messages may be.
 struct CallSettings {

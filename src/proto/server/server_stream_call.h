@@ -44,10 +44,11 @@ class StreamingCall : public SingleRequestCall {
   std::optional<grpc::Status> end_;
 };
 
-template <typename Service, typename Request, typename Response>
+// `Budget` as in unary_call.h.
+template <typename Service, typename Request, typename Response, typename... Budget>
 class ServerStreamCall final : public StreamingCall, public ResponseStream<Response> {
  public:
-  using Method = grpc::Status (Service::*)(Request&, ResponseStream<Response>&);
+  using Method = grpc::Status (Service::*)(Request&, ResponseStream<Response>&, Budget&...);
 
   ServerStreamCall(ServerCall& call, const CallSettings& settings, Service& service, Method method,
                    size_t messages_max)
@@ -57,9 +58,12 @@ class ServerStreamCall final : public StreamingCall, public ResponseStream<Respo
   void answer(grpc::ByteBuffer& bytes) override {
     end_stream(run_service([&] {
       Request request;
-      if (grpc::Status decoded = decode(bytes, request); !decoded.ok()) return decoded;
+      if (grpc::Status decoded = decode(bytes, request, static_cast<Budget&>(call().budget())...);
+          !decoded.ok())
+        return decoded;
       bytes.Clear();
-      return std::invoke(method_, service_, request, *this);
+      return std::invoke(method_, service_, request, *this,
+                         static_cast<Budget&>(call().budget())...);
     }));
   }
 

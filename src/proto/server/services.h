@@ -3,7 +3,9 @@
 //
 // Threads: every method runs on a thread of the server's pools and may block; any number of calls
 // run at once, on one object. A request belongs to its call, which may take it apart. A status
-// other than OK is the call's answer, sent as it is; what a method throws becomes INTERNAL.
+// other than OK is the call's answer, sent as it is; what a method throws becomes INTERNAL. A
+// method with a budget charges it for what it holds, up to the answer, and ends early once it is
+// over.
 #pragma once
 
 #include <chrono>
@@ -11,6 +13,7 @@
 
 #include <grpcpp/support/status.h>
 
+#include "base/request_budget.h"
 #include "korvel/admin/v1/admin_service.pb.h"
 #include "korvel/internal/v1/query_exec_service.pb.h"
 #include "korvel/model/v1/model_service.pb.h"
@@ -53,13 +56,15 @@ class DataService {
   virtual ~DataService() = default;
   virtual grpc::Status write(v1::WriteRequest& request, v1::WriteResponse& response) = 0;
   virtual std::unique_ptr<WriteSink> write_stream() = 0;
-  virtual grpc::Status query(v1::QueryRequest& request, v1::QueryResponse& response) = 0;
+  virtual grpc::Status query(v1::QueryRequest& request, v1::QueryResponse& response,
+                             base::RequestBudget& budget) = 0;
   virtual grpc::Status query_stream(v1::QueryStreamRequest& request,
-                                    ResponseStream<v1::QueryStreamResponse>& responses) = 0;
-  virtual grpc::Status multi_query(v1::MultiQueryRequest& request,
-                                   v1::MultiQueryResponse& response) = 0;
-  virtual grpc::Status batch_query(v1::BatchQueryRequest& request,
-                                   v1::BatchQueryResponse& response) = 0;
+                                    ResponseStream<v1::QueryStreamResponse>& responses,
+                                    base::RequestBudget& budget) = 0;
+  virtual grpc::Status multi_query(v1::MultiQueryRequest& request, v1::MultiQueryResponse& response,
+                                   base::RequestBudget& budget) = 0;
+  virtual grpc::Status batch_query(v1::BatchQueryRequest& request, v1::BatchQueryResponse& response,
+                                   base::RequestBudget& budget) = 0;
   virtual grpc::Status get_documents(v1::GetDocumentsRequest& request,
                                      v1::GetDocumentsResponse& response) = 0;
   virtual grpc::Status export_documents(v1::ExportRequest& request,
@@ -92,14 +97,17 @@ class QueryExecService {
  public:
   virtual ~QueryExecService() = default;
   virtual grpc::Status execute_work(internal::v1::ExecuteWorkRequest& request,
-                                    internal::v1::ExecuteWorkResponse& response) = 0;
+                                    internal::v1::ExecuteWorkResponse& response,
+                                    base::RequestBudget& budget) = 0;
   virtual grpc::Status resolve_stats(internal::v1::ResolveStatsRequest& request,
-                                     internal::v1::ResolveStatsResponse& response) = 0;
+                                     internal::v1::ResolveStatsResponse& response,
+                                     base::RequestBudget& budget) = 0;
   virtual grpc::Status fetch_bundle(
       internal::v1::FetchBundleRequest& request,
       ResponseStream<internal::v1::FetchBundleResponse>& responses) = 0;
   virtual grpc::Status materialize_docs(internal::v1::MaterializeDocsRequest& request,
-                                        internal::v1::MaterializeDocsResponse& response) = 0;
+                                        internal::v1::MaterializeDocsResponse& response,
+                                        base::RequestBudget& budget) = 0;
 };
 
 // Gives single reports; the server sends one each interval for as long as the client stays.

@@ -1,4 +1,5 @@
-// A call of a method that answers one request with one response.
+// A call of a method that answers one request with one response. `Budget` is base::RequestBudget
+// for a method that asks for the call's, else nothing.
 #pragma once
 
 #include <functional>
@@ -8,10 +9,10 @@
 
 namespace korvel::proto {
 
-template <typename Service, typename Request, typename Response>
+template <typename Service, typename Request, typename Response, typename... Budget>
 class UnaryCall final : public SingleRequestCall {
  public:
-  using Method = grpc::Status (Service::*)(Request&, Response&);
+  using Method = grpc::Status (Service::*)(Request&, Response&, Budget&...);
 
   UnaryCall(ServerCall& call, const CallSettings& settings, Service& service, Method method)
       : SingleRequestCall(call, settings), service_(service), method_(method) {}
@@ -21,10 +22,13 @@ class UnaryCall final : public SingleRequestCall {
     grpc::ByteBuffer answer;
     const grpc::Status status = run_service([&] {
       Request request;
-      if (grpc::Status decoded = decode(bytes, request); !decoded.ok()) return decoded;
+      if (grpc::Status decoded = decode(bytes, request, static_cast<Budget&>(call().budget())...);
+          !decoded.ok())
+        return decoded;
       bytes.Clear();
       Response response;
-      grpc::Status done = std::invoke(method_, service_, request, response);
+      grpc::Status done = std::invoke(method_, service_, request, response,
+                                      static_cast<Budget&>(call().budget())...);
       if (done.ok()) answer = encode(response);
       return done;
     });

@@ -10,6 +10,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/request_budget.h"
+#include "proto/codec/status_details.h"
 #include "server/common/error_status.h"
 #include "server/common/server_error.h"
 
@@ -61,6 +63,20 @@ CallResult<T> engine_call(Work&& work) {
   const Result<EngineCallPermit> permit = EngineCallPermit::take();
   if (!permit) return std::unexpected(into_status(permit.error()));
   return run_task(ENGINE_TASK, std::forward<Work>(work));
+}
+
+// The error of work that is given up because the budget of its request is over. within() puts the
+// request's own end in its place.
+inline std::unexpected<ServerError> request_over() {
+  return internal_failure("the request is over");
+}
+
+// Of the work for a request: once its budget is over, whatever else came of the work no longer
+// counts.
+template <typename T>
+CallResult<T> within(const base::RequestBudget& budget, CallResult<T> result) {
+  if (budget.is_over()) return std::unexpected(proto::status_of(budget.end()));
+  return result;
 }
 
 }  // namespace korvel::server

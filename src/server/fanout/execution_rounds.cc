@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "server/bucket/cas_state.h"
+#include "server/common/engine_call.h"
 #include "server/fanout/late_hydrations.h"
 #include "server/fanout/peer_work.h"
 #include "server/fanout/peers.h"
@@ -53,6 +54,7 @@ class ExecutionRounds {
 
   Result<Gathered> run(LateHydrations& hydrations) && {
     while ((!pending_.empty() || tail_pending_) && round_ < round_limit()) {
+      if (query_.plan.budget->is_over()) return request_over();
       ++round_;
       KORVEL_TRY_VOID(run_round());
     }
@@ -115,7 +117,7 @@ class ExecutionRounds {
   }
 
   void await(Group& group) {
-    PeerResult<wire::ExecuteWorkResponse> response = group.reply();
+    PeerResult<wire::ExecuteWorkResponse> response = group.reply(*query_.plan.budget);
     const std::optional<std::string> failure = failure_of(response);
     if (!failure) return absorb(group.units, group.member, *std::move(response));
 

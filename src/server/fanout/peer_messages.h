@@ -26,6 +26,9 @@ using internal::v1::WireHit;
 using internal::v1::WirePlan;
 using internal::v1::WireStats;
 
+// No coordinator takes a larger answer of any kind.
+inline constexpr size_t PEER_ANSWER_BYTES_MAX = size_t{32} << 20;
+
 // The refusals of ExecuteWork.
 inline constexpr int32_t WORK_NOT_WRITER_TAIL = 2;
 inline constexpr int32_t WORK_UNKNOWN_NAMESPACE = 3;

@@ -8,6 +8,7 @@
 #include "base/result.h"
 #include "coordinator/dispatch.h"
 #include "server/bucket/cas_state.h"
+#include "server/common/engine_call.h"
 #include "server/fanout/unit_index.h"
 #include "server/fanout/wire_plan.h"
 #include "server/query/materialize.h"
@@ -60,8 +61,11 @@ bool another_node_writes(CasState* cas, const std::string& name) {
 
 // Fills in `doc_id`, `fields` and `text`, which hits and documents name alike.
 template <typename Message>
-Status fill_document(const QueryUnit& unit, uint32_t docno, bool omit_fields, Message& message) {
+Status fill_document(const QueryUnit& unit, uint32_t docno, bool omit_fields,
+                     base::RequestBudget& budget, Message& message) {
   return unit.visit_document(docno, [&](const StoredFields& fields, auto text) {
+    const uint64_t bytes = fields.doc_id().size() + (omit_fields ? 0 : fields.bytes());
+    if (!budget.charge_answer(bytes + text.value_or("").size())) return;
     message.set_doc_id(std::string(fields.doc_id()));
     if (text) message.set_text(std::string(*text));
     if (omit_fields) return;
@@ -70,11 +74,13 @@ Status fill_document(const QueryUnit& unit, uint32_t docno, bool omit_fields, Me
 }
 
 // The tail has no digest by which its documents could be asked for later, so they go along at once.
-void add_tail_document(const QueryUnit& tail, uint32_t docno, wire::WireHit& message) {
-  message.set_materialized(fill_document(tail, docno, false, message).has_value());
+void add_tail_document(const QueryUnit& tail, uint32_t docno, base::RequestBudget& budget,
+                       wire::WireHit& message) {
+  message.set_materialized(fill_document(tail, docno, false, budget, message).has_value());
 }
 
-void encode_hit(const QueryUnit& unit, index::ScoredHit& hit, wire::WireHit& message) {
+void encode_hit(const QueryUnit& unit, index::ScoredHit& hit, base::RequestBudget& budget,
+                wire::WireHit& message) {
   wire::set_identity(message, hit.identity);
   message.set_score(hit.score);
   for (index::ScoredSection& section : hit.passages) {
@@ -85,11 +91,12 @@ void encode_hit(const QueryUnit& unit, index::ScoredHit& hit, wire::WireHit& mes
     passage.set_score(section.score);
     for (std::string& heading : section.heading_path) passage.add_heading_path(std::move(heading));
   }
-  if (unit.is_tail()) add_tail_document(unit, hit.docno, message);
+  if (unit.is_tail()) add_tail_document(unit, hit.docno, budget, message);
 }
 
 void encode_channel(const QueryUnit& unit, std::span<const ChannelHit> hits,
-                    Repeated<wire::WireChannelHit>& list, Repeated<wire::WireHit>& documents) {
+                    base::RequestBudget& budget, Repeated<wire::WireChannelHit>& list,
+                    Repeated<wire::WireHit>& documents) {
   const auto add = [](auto& messages, const ChannelHit& hit) {
     auto* message = messages.Add();
     wire::set_identity(*message, hit.id);
@@ -100,13 +107,13 @@ void encode_channel(const QueryUnit& unit, std::span<const ChannelHit> hits,
     add(list, hit);
     if (!unit.is_tail()) continue;
     if (const auto docno = unit.docno_of_identity(hit.id))
-      add_tail_document(unit, *docno, *add(documents, hit));
+      add_tail_document(unit, *docno, budget, *add(documents, hit));
   }
 }
 
 // `unit` is nullptr for an empty tail.
 void encode_outcome(const QueryUnit* unit, coordinator::UnitOutcome& outcome,
-                    wire::UnitOutcome& message) {
+                    base::RequestBudget& budget, wire::UnitOutcome& message) {
   message.set_omitted_bound(outcome.omitted_bound);
   message.set_scored(outcome.scored);
   message.set_skipped(outcome.skipped);
@@ -115,10 +122,10 @@ void encode_outcome(const QueryUnit* unit, coordinator::UnitOutcome& outcome,
   message.set_skipped_bloom(outcome.skipped_bloom);
   if (unit == nullptr) return;
   message.set_unit(wire::unit_bytes(unit->digest()));
-  for (index::ScoredHit& hit : outcome.hits) encode_hit(*unit, hit, *message.add_hits());
+  for (index::ScoredHit& hit : outcome.hits) encode_hit(*unit, hit, budget, *message.add_hits());
   auto& documents = *message.mutable_channel_docs();
-  encode_channel(*unit, outcome.vector_hits, *message.mutable_vector_hits(), documents);
-  encode_channel(*unit, outcome.sparse_hits, *message.mutable_sparse_hits(), documents);
+  encode_channel(*unit, outcome.vector_hits, budget, *message.mutable_vector_hits(), documents);
+  encode_channel(*unit, outcome.sparse_hits, budget, *message.mutable_sparse_hits(), documents);
 }
 
 void encode_failure(const UnitDigest& unit, const DispatchError& error,
@@ -129,7 +136,8 @@ void encode_failure(const UnitDigest& unit, const DispatchError& error,
 }
 
 coordinator::UnitResult run_unit(const query::UnitExecContext& context, const UnitIndex& held,
-                                 const UnitDigest& digest, std::optional<double> floor) {
+                                 const UnitDigest& digest, std::optional<double> floor,
+                                 base::RequestBudget& budget) {
   const QueryUnit* unit = held.find(digest);
   if (unit == nullptr && digest.is_tail()) return coordinator::UnitOutcome();
   if (unit == nullptr) {
@@ -138,13 +146,19 @@ coordinator::UnitResult run_unit(const query::UnitExecContext& context, const Un
   }
   KORVEL_TRY(outcome, context.execute_unit(*unit, floor));
   // The coordinator may have no copy of the unit to look the headings up in.
-  for (index::ScoredHit& hit : outcome.hits)
-    run::fill_heading_paths(*unit, hit.docno, hit.passages);
+  for (index::ScoredHit& hit : outcome.hits) {
+    const Status filled = run::fill_heading_paths(*unit, hit.docno, hit.passages, budget);
+    if (!filled)
+      return std::unexpected(DispatchError::WorkerFailed{digest, filled.error().message()});
+  }
   return outcome;
 }
 
 void add_stats_entry(const QueryUnit& unit, std::span<const std::string> terms,
-                     wire::ResolveStatsResponse& response) {
+                     base::RequestBudget& budget, wire::ResolveStatsResponse& response) {
+  if (!budget.charge_answer(base::ContentDigest::SIZE + terms.size(),
+                            terms.size() * sizeof(uint64_t)))
+    return;
   const auto totals = query::collect_unit_stats(std::span(&unit, 1), terms);
   if (!totals) return;
   wire::SegmentStatsEntry& entry = *response.add_segments();
@@ -160,7 +174,8 @@ void add_stats_entry(const QueryUnit& unit, std::span<const std::string> terms,
 using DocumentResult = std::expected<wire::MaterializedDoc, std::string>;
 
 DocumentResult materialize_one(const UnitIndex& held, storage::TextSource* texts, bool omit_fields,
-                               const wire::DocRef& wanted) {
+                               const wire::DocRef& wanted, base::RequestBudget& budget) {
+  if (budget.is_over()) return std::unexpected("the request is over");
   const auto digest = base::ContentDigest::from_bytes(wanted.unit());
   if (!digest) return std::unexpected("unit is not a 32-byte segment digest");
   const QueryUnit* unit = held.find(UnitDigest::sealed(*digest));
@@ -174,14 +189,14 @@ DocumentResult materialize_one(const UnitIndex& held, storage::TextSource* texts
   wire::MaterializedDoc document;
   document.set_unit(wanted.unit());
   wire::set_identity(document, wire::identity_of(wanted));
-  const Status read = fill_document(*unit, *docno, omit_fields, document);
+  const Status read = fill_document(*unit, *docno, omit_fields, budget, document);
   if (!read) return unreadable(read.error().message());
   if (!unit->segment()->text_elided()) return document;
 
   if (texts == nullptr) return unreadable("text is bucket-side and no object store is configured");
   auto text = texts->text(*unit->segment(), *docno);
   if (!text) return unreadable(text.error().message());
-  document.set_text(*std::move(text));
+  if (budget.charge_answer(text->size())) document.set_text(*std::move(text));
   return document;
 }
 
@@ -193,21 +208,22 @@ Result<wire::ExecuteWorkResponse> run_work(Engine& engine, const NamespaceView& 
   UnitCells cells;
   if (std::ranges::any_of(work.units, &UnitDigest::is_tail)) {
     KORVEL_TRY_ASSIGN(cells,
-                      engine.units().unit_cells(view, !work.plan.vector.empty(), work.plan.sparse));
+                      engine.units().unit_cells(view, !work.plan.vector.empty()));
   }
   const query::UnitExecContext context(work.plan, work.stats, query::HitScope::Unit,
                                        std::move(cells), engine.prober_cache());
-  std::vector<coordinator::UnitRun> runs =
-      coordinator::execute_units(work.units.size(),
-                                 [&](size_t i, std::optional<double> floor) {
-                                   return run_unit(context, held, work.units[i], floor);
-                                 },
-                                 {.k = work.plan.k, .first_floor = work.floor});
+  std::vector<coordinator::UnitRun> runs = coordinator::execute_units(
+      work.units.size(),
+      [&](size_t i, std::optional<double> floor) {
+        return run_unit(context, held, work.units[i], floor, *work.plan.budget);
+      },
+      {.k = work.plan.k, .first_floor = work.floor});
 
   wire::ExecuteWorkResponse response;
   for (size_t i = 0; i < runs.size(); ++i) {
     if (coordinator::UnitResult& result = runs[i].result) {
-      encode_outcome(held.find(work.units[i]), *result, *response.add_outcomes());
+      encode_outcome(held.find(work.units[i]), *result, *work.plan.budget,
+                     *response.add_outcomes());
     } else {
       encode_failure(work.units[i], result.error(), *response.add_failures());
     }
@@ -216,7 +232,8 @@ Result<wire::ExecuteWorkResponse> run_work(Engine& engine, const NamespaceView& 
 }
 
 Result<wire::ExecuteWorkResponse> execute_work(Engine& engine, wire::SchemaCache& schemas,
-                                               const wire::ExecuteWorkRequest& request) {
+                                               const wire::ExecuteWorkRequest& request,
+                                               base::RequestBudget& budget) {
   const Result<SharedView> view = view_for_peer(engine, request.namespace_());
   if (!view) return refusal<wire::ExecuteWorkResponse>(wire::WORK_UNKNOWN_NAMESPACE);
   if (request.include_tail() && another_node_writes(engine.cas(), request.namespace_())) {
@@ -224,6 +241,7 @@ Result<wire::ExecuteWorkResponse> execute_work(Engine& engine, wire::SchemaCache
   }
   if (!request.has_plan()) return invalid_request("ExecuteWorkRequest without a plan");
   KORVEL_TRY(plan, wire::decode_plan(request.plan(), schemas));
+  plan.budget = &budget;
   if (!request.has_stats()) return invalid_request("ExecuteWorkRequest without stats");
   KORVEL_TRY(stats, wire::decode_stats(request.stats()));
   KORVEL_TRY(units, sealed_digests(request.sealed_units()));
@@ -235,7 +253,8 @@ Result<wire::ExecuteWorkResponse> execute_work(Engine& engine, wire::SchemaCache
 }
 
 Result<wire::ResolveStatsResponse> resolve_stats(Engine& engine,
-                                                 const wire::ResolveStatsRequest& request) {
+                                                 const wire::ResolveStatsRequest& request,
+                                                 base::RequestBudget& budget) {
   const Result<SharedView> view = view_for_peer(engine, request.namespace_());
   if (!view) return refusal<wire::ResolveStatsResponse>(wire::PEER_UNKNOWN_NAMESPACE);
   KORVEL_TRY(units, sealed_digests(request.sealed_units()));
@@ -244,13 +263,15 @@ Result<wire::ResolveStatsResponse> resolve_stats(Engine& engine,
   const std::vector<std::string> terms(request.terms().begin(), request.terms().end());
   wire::ResolveStatsResponse response;
   for (const UnitDigest& digest : units) {
-    if (const QueryUnit* unit = held.find(digest)) add_stats_entry(*unit, terms, response);
+    if (budget.is_over()) return request_over();
+    if (const QueryUnit* unit = held.find(digest)) add_stats_entry(*unit, terms, budget, response);
   }
   return response;
 }
 
-Result<wire::MaterializeDocsResponse> materialize_docs(
-    Engine& engine, const wire::MaterializeDocsRequest& request) {
+Result<wire::MaterializeDocsResponse> materialize_docs(Engine& engine,
+                                                       const wire::MaterializeDocsRequest& request,
+                                                       base::RequestBudget& budget) {
   const Result<SharedView> view = view_for_peer(engine, request.namespace_());
   if (!view) return refusal<wire::MaterializeDocsResponse>(wire::PEER_UNKNOWN_NAMESPACE);
   const Repeated<wire::DocRef>& wanted = request.docs();
@@ -264,8 +285,8 @@ Result<wire::MaterializeDocsResponse> materialize_docs(
   const auto texts = engine.units().bucket_text_source(**view);
   std::vector<DocumentResult> documents(wanted.size());
   coordinator::for_each_unit(documents.size(), [&](size_t i) {
-    documents[i] =
-        materialize_one(held, texts.get(), request.omit_fields(), wanted[static_cast<int>(i)]);
+    documents[i] = materialize_one(held, texts.get(), request.omit_fields(),
+                                   wanted[static_cast<int>(i)], budget);
   });
 
   wire::MaterializeDocsResponse response;

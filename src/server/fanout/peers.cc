@@ -17,7 +17,8 @@ using Client = proto::QueryExecServiceClient;
 using std::chrono::milliseconds;
 
 constexpr milliseconds PEER_CONNECT_TIMEOUT{2000};
-constexpr size_t RESPONSE_BYTES_MAX = size_t{32} << 20;
+// How soon a waiting thread notices that its request is over.
+constexpr milliseconds BUDGET_CHECK_INTERVAL{100};
 
 constexpr uint64_t CALL_MS = 2000;
 constexpr uint64_t REQUEST_BYTES_PER_MS = 1000;
@@ -38,7 +39,7 @@ bool points_at_the_connection(grpc::StatusCode code) {
 
 template <typename Response>
 Reply<Response> failed_reply(std::string why) {
-  return [why = std::move(why)]() -> PeerResult<Response> { return std::unexpected(why); };
+  return [why = std::move(why)](auto&) -> PeerResult<Response> { return std::unexpected(why); };
 }
 
 class NetworkPeers final : public Peers {
@@ -70,20 +71,27 @@ class NetworkPeers final : public Peers {
     const auto deadline =
         std::chrono::steady_clock::now() + found->connect_time + time_allowed(request);
     Client client(std::move(found->channel));
-    client.max_decoding_message_size(RESPONSE_BYTES_MAX);
-    return [this, url = std::move(url), deadline, call = (client.*method)(request)]() mutable {
-      return await(call, url, deadline);
-    };
+    client.max_decoding_message_size(wire::PEER_ANSWER_BYTES_MAX);
+    return [this, url = std::move(url), deadline, call = (client.*method)(request)](
+               base::RequestBudget& budget) mutable { return await(call, url, deadline, budget); };
   }
 
   template <typename Response>
   PeerResult<Response> await(proto::PendingResponse<Response>& call, const std::string& url,
-                             proto::RpcCall::Deadline deadline) {
-    if (!call.wait_until(deadline)) {
+                             proto::RpcCall::Deadline deadline, base::RequestBudget& budget) {
+    const auto next_check = [&] {
+      return std::min(deadline, std::chrono::steady_clock::now() + BUDGET_CHECK_INTERVAL);
+    };
+    for (auto until = next_check(); !call.wait_until(until); until = next_check()) {
+      if (budget.is_over()) return std::unexpected(url + ": the request is over");
+      if (until < deadline) continue;
       channels_.forget(url);
       return std::unexpected(url + ": deadline");
     }
     proto::RpcResult<Response> response = call.result();
+    // It is there twice while it is taken apart.
+    if (response && !budget.charge(2 * response->ByteSizeLong()))
+      return std::unexpected(url + ": the request is over");
     if (response) return *std::move(response);
     if (points_at_the_connection(response.error().status.error_code())) channels_.forget(url);
     return std::unexpected(url + ": " + response.error().message());

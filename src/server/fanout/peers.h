@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 
+#include "base/request_budget.h"
 #include "server/fanout/peer_messages.h"
 
 namespace korvel::server::fanout {
@@ -18,9 +19,10 @@ namespace korvel::server::fanout {
 template <typename Response>
 using PeerResult = std::expected<Response, std::string>;
 
-// To be called once. Waits for the answer, but not past the deadline that the call began with.
+// To be called once. Waits for the answer, but neither past the deadline that the call began with
+// nor for long once the budget of the request is over. The answer is charged to that.
 template <typename Response>
-using Reply = std::move_only_function<PeerResult<Response>()>;
+using Reply = std::move_only_function<PeerResult<Response>(base::RequestBudget& budget)>;
 
 // `address` is the one that the node advertises, which may be empty.
 class Peers {

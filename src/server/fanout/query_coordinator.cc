@@ -1,7 +1,6 @@
 #include "server/fanout/query_coordinator.h"
 
 #include <chrono>
-#include <map>
 #include <utility>
 
 #include "base/log_span.h"
@@ -19,8 +18,6 @@
 namespace korvel::server::fanout {
 namespace {
 
-using index::ScoredHit;
-
 class PhaseTimes {
  public:
   void end(const char* phase) {
@@ -33,24 +30,6 @@ class PhaseTimes {
   std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
   Explain::Figures times_us_;
 };
-
-// Only what the text leg found has passages.
-std::vector<ScoredHit> winners_of(const PreparedQuery& query,
-                                  const coordinator::MergedHits& merged) {
-  if (!query.plan.has_channel_leg()) return merged.hits;
-  std::map<index::DocVersionId, ScoredHit> found;
-  for (const ScoredHit& hit : merged.hits) found.try_emplace(hit.identity, hit);
-  for (const auto* leg : {&merged.vector_hits, &merged.sparse_hits}) {
-    for (const auto& hit : *leg)
-      found.try_emplace(hit.id, ScoredHit{.passages = {}, .identity = hit.id, .unit = hit.unit});
-  }
-  std::vector<ScoredHit> winners;
-  const fusion::FusionMode mode = fusion::fusion_mode_of(query.params.fusion);
-  for (const auto& [id, score] : fusion::fuse_legs(query.plan, merged, mode)) {
-    winners.emplace_back(found.at(id)).score = score;
-  }
-  return winners;
-}
 
 Receipt receipt_of(const PreparedQuery& query, const Gathered& gathered) {
   Receipt receipt{.segments_total = static_cast<uint32_t>(query.sealed_segments.size() + 1),
@@ -98,14 +77,18 @@ Result<QueryOutcome> QueryCoordinator::run(PreparedQuery query) {
   KORVEL_TRY(gathered, run_rounds(engine_, query, stats, *peers_, hydrations_));
   phases.end("exec");
 
-  std::vector<ScoredHit> winners = winners_of(query, gathered.merged());
+  std::vector<index::ScoredHit> winners;
+  const fusion::FusionMode mode = fusion::fusion_mode_of(query.params.fusion);
+  for (fusion::Winner& winner : fusion::rank_winners(query.plan, gathered.merged(), mode))
+    winners.push_back(std::move(winner.hit));
   QueryOutcome outcome{.analyzed_terms = query.plan.terms, .receipt = receipt_of(query, gathered)};
   phases.end("merge");
 
   fetch_winner_documents(query, winners, *peers_, gathered);
   const auto texts = engine_.units().bucket_text_source(*query.view);
-  outcome.hits = materialize_winners(query, std::move(winners), gathered.documents(), texts.get(),
-                                     outcome.receipt);
+  KORVEL_TRY_ASSIGN(outcome.hits,
+                    materialize_winners(query, std::move(winners), gathered.documents(),
+                                        texts.get(), outcome.receipt));
   engine_.metrics().hits_unmaterialized_total.add(outcome.receipt.hits_unmaterialized);
   phases.end("materialize");
 

@@ -41,7 +41,7 @@ struct ScriptedPeers final : Peers {
   static Reply<Response> reply(Result<Response> real, auto change) {
     PeerResult<Response> answer = must(std::move(real));
     change(answer);
-    return [answer] { return answer; };
+    return [answer](auto&) { return answer; };
   }
 
   Reply<wire::ExecuteWorkResponse> execute_work(const std::string& address,
@@ -459,6 +459,47 @@ TEST_F(PeerWorkTest, ADocumentFailsByItself) {
                                             "segment does not hold that document version"));
 }
 
+// A short request can name a long document, or many words of a segment, any number of times.
+TEST_F(PeerWorkTest, NoAnswerOutgrowsWhatACoordinatorTakes) {
+  constexpr int TIMES = 1000;
+  constexpr uint64_t TAKEN = 5000;
+  const std::string segment(writer_.view("docs")->sealed()[0].record.base_digest.view());
+  wire::MaterializeDocsRequest documents;
+  documents.set_namespace_("docs");
+  wire::ResolveStatsRequest stats;
+  stats.set_namespace_("docs");
+  const index::DocVersionId held = hits_of_one_node({.terms = {"blue"}}).at(0).identity;
+  for (int i = 0; i < TIMES; ++i) {
+    wire::DocRef& document = *documents.add_docs();
+    document.set_unit(segment);
+    wire::set_identity(document, held);
+    stats.add_sealed_units(segment);
+  }
+  ExecuteWorkRequest work = request_of(PUMP);
+  write("long", "pump " + std::string(TAKEN, 'x'));
+
+  base::MemoryPurse purse(uint64_t{1} << 30);
+  const auto end_of = [&](auto run) {
+    base::RequestBudget budget(purse);
+    budget.limit_answer(TAKEN);
+    const auto response = run(budget);
+    EXPECT_LT(response ? response->ByteSizeLong() : 0, 20 * TAKEN);
+    return budget.end();
+  };
+  using End = base::RequestBudget::End;
+  EXPECT_EQ(end_of([&](auto& budget) {
+              return exec_service::materialize_docs(*writer_, documents, budget);
+            }),
+            End::AnswerTooLarge);
+  EXPECT_EQ(
+      end_of([&](auto& budget) { return exec_service::resolve_stats(*writer_, stats, budget); }),
+      End::AnswerTooLarge);
+  EXPECT_EQ(end_of([&](auto& budget) {
+              return exec_service::execute_work(*writer_, peers_->schemas, work, budget);
+            }),
+            End::AnswerTooLarge);
+}
+
 TEST_F(PeerWorkTest, AnyPlanIsRefusedOrAnsweredUnitByUnit) {
   const auto expect_sound_answer = [&](const ExecuteWorkRequest& request) {
     const auto response = execute(request);
@@ -525,8 +566,10 @@ TEST(PeersTest, ADeadlineGrowsWithTheWorkAndNeverOverflows) {
 
 TEST(PeersTest, ANodeThatCannotBeDialledFailsItsCall) {
   const auto peers = make_network_peers();
-  EXPECT_EQ(peers->execute_work("", {})().error(), "owner has no advertised address");
-  EXPECT_THAT(peers->resolve_stats("https://a", {})().error(), StartsWith("connect https://a: "));
+  base::RequestBudget& budget = base::RequestBudget::unlimited();
+  EXPECT_EQ(peers->execute_work("", {})(budget).error(), "owner has no advertised address");
+  EXPECT_THAT(peers->resolve_stats("https://a", {})(budget).error(),
+              StartsWith("connect https://a: "));
 }
 
 TEST(SegmentStatsCacheTest, KeepsTheFirstFiguresAndAllTermsUntilItIsFull) {

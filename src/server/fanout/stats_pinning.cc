@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "base/saturating.h"
+#include "server/common/engine_call.h"
 #include "server/fanout/late_hydrations.h"
 #include "server/fanout/peers.h"
 #include "server/fanout/segment_stats_cache.h"
@@ -42,6 +43,7 @@ class StatsPinning {
 
   // Asks each segment's peer of that rank.
   Result<Segments> add_from_peers(const Segments& segments, size_t rank) {
+    if (query_.plan.budget->is_over()) return request_over();
     std::map<Member, std::multiset<ContentDigest>> groups;
     for (const ContentDigest& segment : segments)
       groups[query_.members.peer_holders(segment)[rank]].insert(segment);
@@ -50,7 +52,8 @@ class StatsPinning {
 
     Segments misses;
     for (auto& [member, group] : groups) {
-      if (const auto response = replies.at(member)()) KORVEL_TRY_VOID(absorb(*response, group));
+      if (const auto response = replies.at(member)(*query_.plan.budget))
+        KORVEL_TRY_VOID(absorb(*response, group));
       misses.insert(misses.end(), group.begin(), group.end());
     }
     return misses;

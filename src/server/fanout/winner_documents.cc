@@ -8,6 +8,8 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "base/result.h"
+#include "server/common/engine_call.h"
 #include "server/fanout/peers.h"
 #include "server/fanout/unit_index.h"
 #include "server/query/materialize.h"
@@ -82,16 +84,18 @@ void fetch_round(const PreparedQuery& query, std::span<const Wanted> wanted, siz
     replies.emplace(member, peers.materialize_docs(query.members.address(member), request));
   }
   for (auto& [member, reply] : replies)
-    absorb(query.members.address(member), requests.at(member), reply(), documents);
+    absorb(query.members.address(member), requests.at(member), reply(*query.plan.budget),
+           documents);
 }
 
-MaterializedHit hit_from_document(const PreparedQuery& query, index::ScoredHit winner,
-                                  ShippedDocument document, run::PassageRenderer& renderer) {
+Result<MaterializedHit> hit_from_document(const PreparedQuery& query, index::ScoredHit winner,
+                                          ShippedDocument document,
+                                          run::PassageRenderer& renderer) {
   MaterializedHit hit{
       .doc_id = std::move(document.doc_id), .identity = winner.identity, .score = winner.score};
   if (!winner.passages.empty()) {
-    hit.passages =
-        renderer.render(document.text, query.view->analyzer_version, std::move(winner.passages));
+    KORVEL_TRY_ASSIGN(hit.passages, renderer.render(document.text, query.view->analyzer_version,
+                                                    std::move(winner.passages)));
   }
   if (!query.params.omit_fields) hit.fields = std::move(document.fields);
   return hit;
@@ -102,27 +106,31 @@ MaterializedHit hit_from_document(const PreparedQuery& query, index::ScoredHit w
 void fetch_winner_documents(PreparedQuery& query, std::span<const index::ScoredHit> winners,
                             Peers& peers, Gathered& gathered) {
   const std::vector<Wanted> wanted = held_elsewhere(query, winners, gathered);
-  for (size_t round = 0; round < query.members.size() - 1; ++round) {
+  for (size_t round = 0; round < query.members.size() - 1 && !query.plan.budget->is_over();
+       ++round) {
     fetch_round(query, wanted, round, peers, gathered.documents());
   }
 }
 
-std::vector<MaterializedHit> materialize_winners(const PreparedQuery& query,
-                                                 std::vector<index::ScoredHit> winners,
-                                                 ShippedDocuments& shipped,
-                                                 storage::TextSource* texts, Receipt& receipt) {
-  run::PassageRenderer renderer(query.plan.terms);
+Result<std::vector<MaterializedHit>> materialize_winners(const PreparedQuery& query,
+                                                         std::vector<index::ScoredHit> winners,
+                                                         ShippedDocuments& shipped,
+                                                         storage::TextSource* texts,
+                                                         Receipt& receipt) {
+  run::PassageRenderer renderer(query.plan.terms, *query.plan.budget);
   std::vector<MaterializedHit> hits;
   hits.reserve(winners.size());
   for (index::ScoredHit& winner : winners) {
     if (auto document = shipped.extract(winner.identity)) {
-      hits.push_back(
-          hit_from_document(query, std::move(winner), std::move(document.mapped()), renderer));
+      KORVEL_TRY(
+          hit, hit_from_document(query, std::move(winner), std::move(document.mapped()), renderer));
+      hits.push_back(std::move(hit));
       continue;
     }
     auto local = run::materialize_hit(query.local_units.units, winner, query.params.omit_fields,
                                       texts, renderer);
     if (!local) {
+      if (query.plan.budget->is_over()) return request_over();
       base::log_event(LogLevel::Warn, "server",
                       "no node could materialize a merged winner; shipping it without text or "
                       "fields (receipt: hits_unmaterialized)",
@@ -130,7 +138,7 @@ std::vector<MaterializedHit> materialize_winners(const PreparedQuery& query,
                        {"doc", identity_text(winner.identity)},
                        {"detail", local.error().message()}});
       ++receipt.hits_unmaterialized;
-      local = hit_from_document(query, std::move(winner), {}, renderer);
+      KORVEL_TRY_ASSIGN(local, hit_from_document(query, std::move(winner), {}, renderer));
     }
     hits.push_back(*std::move(local));
   }

@@ -20,10 +20,11 @@ void fetch_winner_documents(PreparedQuery& query, std::span<const index::ScoredH
                             Peers& peers, Gathered& gathered);
 
 // A hit for every winner. One whose document was not shipped and can't be read here goes without
-// id, text and fields, and is counted in the receipt.
-std::vector<MaterializedHit> materialize_winners(const PreparedQuery& query,
-                                                 std::vector<index::ScoredHit> winners,
-                                                 ShippedDocuments& shipped,
-                                                 storage::TextSource* texts, Receipt& receipt);
+// id, text and fields, and is counted in the receipt. Fails only when the query's budget is over.
+Result<std::vector<MaterializedHit>> materialize_winners(const PreparedQuery& query,
+                                                         std::vector<index::ScoredHit> winners,
+                                                         ShippedDocuments& shipped,
+                                                         storage::TextSource* texts,
+                                                         Receipt& receipt);
 
 }  // namespace korvel::server::fanout

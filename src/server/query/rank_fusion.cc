@@ -25,6 +25,19 @@ std::vector<double> contributions(const RankedList& list, FusionMode mode) {
   return mode == FusionMode::Rrf ? values : min_max_normalize(std::move(values));
 }
 
+RankedList fuse_legs(const coordinator::UnitQuery& plan, const coordinator::MergedHits& merged,
+                     FusionMode mode) {
+  std::vector<RankedList> legs;
+  const auto add_leg = [&](const auto& hits, auto identity) {
+    RankedList& leg = legs.emplace_back();
+    for (const auto& hit : hits) leg.push_back({hit.*identity, hit.score});
+  };
+  if (plan.has_text_leg()) add_leg(merged.hits, &index::ScoredHit::identity);
+  if (!plan.vector.empty()) add_leg(merged.vector_hits, &coordinator::ChannelHit::id);
+  if (plan.sparse) add_leg(merged.sparse_hits, &coordinator::ChannelHit::id);
+  return legs.size() == 1 ? std::move(legs.front()) : fuse(legs, mode, {}, plan.k);
+}
+
 }  // namespace
 
 RankedList fuse(std::span<const RankedList> lists, FusionMode mode, std::span<const double> weights,
@@ -47,17 +60,25 @@ RankedList fuse(std::span<const RankedList> lists, FusionMode mode, std::span<co
   return fused;
 }
 
-RankedList fuse_legs(const coordinator::UnitQuery& plan, const coordinator::MergedHits& merged,
-                     FusionMode mode) {
-  std::vector<RankedList> legs;
-  const auto add_leg = [&](const auto& hits, auto identity) {
-    RankedList& leg = legs.emplace_back();
-    for (const auto& hit : hits) leg.push_back({hit.*identity, hit.score});
-  };
-  if (plan.has_text_leg()) add_leg(merged.hits, &index::ScoredHit::identity);
-  if (!plan.vector.empty()) add_leg(merged.vector_hits, &coordinator::ChannelHit::id);
-  if (plan.sparse) add_leg(merged.sparse_hits, &coordinator::ChannelHit::id);
-  return legs.size() == 1 ? std::move(legs.front()) : fuse(legs, mode, {}, plan.k);
+std::vector<Winner> rank_winners(const coordinator::UnitQuery& plan,
+                                 const coordinator::MergedHits& merged, FusionMode mode) {
+  std::vector<Winner> winners;
+  if (!plan.has_channel_leg()) {
+    for (const index::ScoredHit& hit : merged.hits) winners.push_back({hit, true});
+    return winners;
+  }
+  std::map<index::DocVersionId, Winner> found;
+  for (const index::ScoredHit& hit : merged.hits)
+    found.try_emplace(hit.identity, Winner{hit, true});
+  for (const auto* leg : {&merged.vector_hits, &merged.sparse_hits}) {
+    for (const coordinator::ChannelHit& hit : *leg) {
+      found.try_emplace(hit.id,
+                        Winner{{.passages = {}, .identity = hit.id, .unit = hit.unit}, false});
+    }
+  }
+  for (const auto& [id, score] : fuse_legs(plan, merged, mode))
+    winners.emplace_back(found.at(id)).hit.score = score;
+  return winners;
 }
 
 std::vector<double> min_max_normalize(std::vector<double> scores) {

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "index/score.h"
 #include "index/stored_document.h"
 
 namespace korvel::coordinator {
@@ -43,9 +44,15 @@ using RankedList = std::vector<RankedDocument>;
 RankedList fuse(std::span<const RankedList> lists, FusionMode mode, std::span<const double> weights,
                 uint64_t limit);
 
-// The ranking of a query with a vector leg or a sparse leg. A single leg keeps its own scores.
-RankedList fuse_legs(const coordinator::UnitQuery& plan, const coordinator::MergedHits& merged,
-                     FusionMode mode);
+struct Winner {
+  index::ScoredHit hit;  // as the text leg has it, but for its final score
+  bool matches_text;     // else it has neither passages nor a docno
+};
+
+// The final ranking of a query, from the best hits of each of its legs. A single leg keeps its own
+// scores.
+std::vector<Winner> rank_winners(const coordinator::UnitQuery& plan,
+                                 const coordinator::MergedHits& merged, FusionMode mode);
 
 // The lowest becomes 0 and the highest 1. All become 1 when they are equal or one is infinite.
 std::vector<double> min_max_normalize(std::vector<double> scores);

@@ -1,12 +1,12 @@
 #include "server/query/unit_run.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 #include "base/hex.h"
 #include "base/result.h"
 #include "coordinator/dispatch.h"
+#include "server/common/engine_call.h"
 #include "server/query/materialize.h"
 #include "server/query/parsed_query.h"
 #include "server/query/rank_fusion.h"
@@ -27,7 +27,6 @@ Receipt SearchTarget::plain_receipt() const {
 namespace run {
 namespace {
 
-using coordinator::ChannelHit;
 using coordinator::UnitQuery;
 using index::ScoredHit;
 using Stopwatch = std::chrono::steady_clock;
@@ -89,42 +88,6 @@ Result<coordinator::MergedHits> dispatch(std::span<const QueryUnit> units,
   return std::move(merged);
 }
 
-// A hit of the final ranking. Only what the text leg found has passages.
-struct Winner {
-  ScoredHit hit;
-  bool matches_text;
-};
-
-std::vector<Winner> text_winners(std::vector<ScoredHit> hits) {
-  std::vector<Winner> winners;
-  winners.reserve(hits.size());
-  for (ScoredHit& hit : hits) winners.push_back({std::move(hit), true});
-  return winners;
-}
-
-std::vector<Winner> fused_winners(std::span<const QueryUnit> units, const UnitQuery& plan,
-                                  const coordinator::MergedHits& merged, fusion::FusionMode mode) {
-  std::map<index::DocVersionId, Winner> found;  // as the first leg that has it gave it
-  for (const ScoredHit& hit : merged.hits) found.try_emplace(hit.identity, Winner{hit, true});
-  for (const auto* leg : {&merged.vector_hits, &merged.sparse_hits}) {
-    for (const ChannelHit& hit : *leg) {
-      const auto docno = units[hit.unit].docno_of_identity(hit.id);
-      if (!docno) continue;
-      found.try_emplace(
-          hit.id,
-          Winner{{.passages = {}, .identity = hit.id, .docno = *docno, .unit = hit.unit}, false});
-    }
-  }
-  std::vector<Winner> winners;
-  for (const auto& [id, score] : fusion::fuse_legs(plan, merged, mode)) {
-    const auto winner = found.find(id);
-    if (winner == found.end()) continue;
-    winners.push_back(winner->second);
-    winners.back().hit.score = score;
-  }
-  return winners;
-}
-
 Result<std::vector<ScoredHit>> execute(const SearchTarget& target, const ResolvedQuery& resolved,
                                        const QueryParams& params, HitDetail detail,
                                        Receipt& receipt) {
@@ -133,18 +96,20 @@ Result<std::vector<ScoredHit>> execute(const SearchTarget& target, const Resolve
   const query::UnitExecContext context(plan, resolved.stats, query::HitScope::Run, target.cells,
                                        target.probers);
   KORVEL_TRY(merged, dispatch(units, context, {.k = plan.k, .timed = params.explain}, receipt));
-  std::vector<Winner> winners =
-      plan.has_channel_leg()
-          ? fused_winners(units, plan, merged, fusion::fusion_mode_of(params.fusion))
-          : text_winners(std::move(merged.hits));
-
   std::vector<ScoredHit> hits;
-  hits.reserve(winners.size());
-  for (auto& [hit, matches_text] : winners) {
-    if (matches_text && detail == HitDetail::Full) {
-      auto passages = context.passages_of(units[hit.unit], hit.docno);
+  for (auto& [hit, matches_text] :
+       fusion::rank_winners(plan, merged, fusion::fusion_mode_of(params.fusion))) {
+    const QueryUnit& unit = units[hit.unit];
+    if (!matches_text) {
+      const auto docno = unit.docno_of_identity(hit.identity);
+      if (!docno) continue;
+      hit.docno = *docno;
+    } else if (detail == HitDetail::Full) {
+      auto passages = context.passages_of(unit, hit.docno);
       if (!passages) return internal_failure(passages.error().message());
       hit.passages = *std::move(passages);
+      if (!plan.budget->charge(hit.passages.size() * sizeof(index::ScoredSection)))
+        return request_over();
     }
     hits.push_back(std::move(hit));
   }
@@ -167,10 +132,10 @@ Result<QueryOutcome> run_on_units(const SearchTarget& target, const QueryParams&
   const auto resolved_at = Stopwatch::now();
   KORVEL_TRY(hits, execute(target, resolved, params, detail, outcome.receipt));
   const auto executed_at = Stopwatch::now();
-  KORVEL_TRY_ASSIGN(
-      outcome.hits,
-      materialize_hits(target.opened.units, resolved.plan.terms, std::move(hits),
-                       params.omit_fields || detail == HitDetail::IdsOnly, target.texts));
+  KORVEL_TRY_ASSIGN(outcome.hits,
+                    materialize_hits(target.opened.units, resolved.plan.terms, std::move(hits),
+                                     params.omit_fields || detail == HitDetail::IdsOnly,
+                                     target.texts, *resolved.plan.budget));
   if (auto& explain = outcome.receipt.explain) {
     constexpr std::chrono::microseconds US{1};
     explain->phase_us = {{"resolve", (resolved_at - target.started) / US},

@@ -95,6 +95,33 @@ TEST_F(UnitRunTest, PassagesCarryTheirHeadingsAndCountBytesFromTheirOwnStart) {
   }
 }
 
+// The heading stands above each of the thousand sections, which makes 100 MB of 115 KB.
+TEST_F(UnitRunTest, AnAnswerEndsBeforeItOutgrowsWhatItMayHoldOrSend) {
+  std::string text = "# " + std::string(100'000, 'h') + "\n";
+  for (int i = 0; i < 1000; ++i) text += "## b\nword\n";
+  const Documents documents = {test_document(1, "d1", text)};
+  UnitFixture sealed(*db_);
+  sealed.add_segment(documents);
+  UnitFixture tail(*db_);
+  tail.set_tail(documents);
+  constexpr uint64_t STEP = base::RequestBudget::STEP_BYTES;
+  for (const UnitFixture* units : {&sealed, &tail}) {
+    base::MemoryPurse purse(100 * STEP);
+    base::RequestBudget unsendable(purse);
+    unsendable.limit_answer(2 * STEP);
+    EXPECT_FALSE(units->run({.terms = {"word"}, .budget = &unsendable}));
+    EXPECT_EQ(unsendable.end(), base::RequestBudget::End::AnswerTooLarge);
+    EXPECT_GE(purse.left(), 90 * STEP);
+
+    base::MemoryPurse small_purse(10 * STEP);
+    base::RequestBudget unaffordable(small_purse);
+    EXPECT_FALSE(units->run({.terms = {"word"}, .budget = &unaffordable}));
+    EXPECT_EQ(unaffordable.end(), base::RequestBudget::End::OutOfMemory);
+    EXPECT_FALSE(units->run({.terms = {"word"}, .pff = false, .budget = &unaffordable}))
+        << "a request that is over searches nothing more";
+  }
+}
+
 TEST_F(UnitRunTest, AHitIsMaterializedWhereverItsDocumentIs) {
   const Documents documents = pumps();
   UnitFixture units(*db_);
@@ -105,7 +132,7 @@ TEST_F(UnitRunTest, AHitIsMaterializedWhereverItsDocumentIs) {
     const index::ScoredSection past_the_text{.heading_path = {"Kept"}, .first = 50, .last = 60};
     return run::materialize_hits(opened.units, {},
                                  {{.passages = {past_the_text}, .identity = {1, position}}}, false,
-                                 nullptr);
+                                 nullptr, base::RequestBudget::unlimited());
   };
   const MaterializedHit hit = materialize(3).value().at(0);
   EXPECT_EQ(hit.doc_id, "d3");

@@ -44,12 +44,16 @@ class Holder : public proto::QueryExecService {
   }
 
   MOCK_METHOD(grpc::Status, execute_work,
-              (internal::v1::ExecuteWorkRequest&, internal::v1::ExecuteWorkResponse&), (override));
+              (internal::v1::ExecuteWorkRequest&, internal::v1::ExecuteWorkResponse&,
+               base::RequestBudget&),
+              (override));
   MOCK_METHOD(grpc::Status, resolve_stats,
-              (internal::v1::ResolveStatsRequest&, internal::v1::ResolveStatsResponse&),
+              (internal::v1::ResolveStatsRequest&, internal::v1::ResolveStatsResponse&,
+               base::RequestBudget&),
               (override));
   MOCK_METHOD(grpc::Status, materialize_docs,
-              (internal::v1::MaterializeDocsRequest&, internal::v1::MaterializeDocsResponse&),
+              (internal::v1::MaterializeDocsRequest&, internal::v1::MaterializeDocsResponse&,
+               base::RequestBudget&),
               (override));
 
  private:

@@ -92,23 +92,24 @@ class NodeDataService final : public proto::DataService {
 
   std::unique_ptr<WriteSink> write_stream() override { return service::write_stream(engine_); }
 
-  grpc::Status query(v1::QueryRequest& request, v1::QueryResponse& response) override {
-    return status_of(queries_.query(request, response));
+  grpc::Status query(v1::QueryRequest& request, v1::QueryResponse& response,
+                     base::RequestBudget& budget) override {
+    return status_of(queries_.query(request, response, budget));
   }
 
-  grpc::Status query_stream(v1::QueryStreamRequest& request,
-                            QueryHandlers::Frames& frames) override {
-    return status_of(queries_.query_stream(request, frames));
+  grpc::Status query_stream(v1::QueryStreamRequest& request, QueryHandlers::Frames& frames,
+                            base::RequestBudget& budget) override {
+    return status_of(queries_.query_stream(request, frames, budget));
   }
 
-  grpc::Status multi_query(v1::MultiQueryRequest& request,
-                           v1::MultiQueryResponse& response) override {
-    return status_of(queries_.multi_query(request, response));
+  grpc::Status multi_query(v1::MultiQueryRequest& request, v1::MultiQueryResponse& response,
+                           base::RequestBudget& budget) override {
+    return status_of(queries_.multi_query(request, response, budget));
   }
 
-  grpc::Status batch_query(v1::BatchQueryRequest& request,
-                           v1::BatchQueryResponse& response) override {
-    return status_of(queries_.batch_query(request, response));
+  grpc::Status batch_query(v1::BatchQueryRequest& request, v1::BatchQueryResponse& response,
+                           base::RequestBudget& budget) override {
+    return status_of(queries_.batch_query(request, response, budget));
   }
 
   grpc::Status get_documents(v1::GetDocumentsRequest& request,

@@ -36,7 +36,7 @@ IdOrder to_id_order(v1::IdOrder wire) {
 
 // A QueryRequest is both `scope` and `text`; a MultiQuery has them in two messages.
 template <typename Scope, typename Text>
-QueryParams text_query(const Scope& scope, const Text& text) {
+QueryParams text_query(const Scope& scope, const Text& text, base::RequestBudget& budget) {
   QueryParams params{.namespace_name = scope.namespace_(),
                      .terms = {text.terms().begin(), text.terms().end()},
                      .query = text.query(),
@@ -44,7 +44,8 @@ QueryParams text_query(const Scope& scope, const Text& text) {
                      .k = scope.k(),
                      .pff = text.score_mode() != SCORE_MODE_BM25,
                      .selection = to_selection(text.selection()),
-                     .omit_fields = scope.omit_fields()};
+                     .omit_fields = scope.omit_fields(),
+                     .budget = &budget};
   for (const v1::FieldFilter& filter : scope.filters())
     params.filters.push_back({filter.field(), filter.value()});
   for (const v1::RangeFilter& range : scope.ranges()) {
@@ -87,8 +88,8 @@ void fill_explain(const Explain& explain, v1::ExplainReceipt& wire) {
 
 }  // namespace
 
-QueryParams to_query_params(const v1::QueryRequest& request) {
-  QueryParams params = text_query(request, request);
+QueryParams to_query_params(const v1::QueryRequest& request, base::RequestBudget& budget) {
+  QueryParams params = text_query(request, request, budget);
   params.vector.assign(request.vector().begin(), request.vector().end());
   params.fusion = request.fusion();
   params.sparse = request.sparse();
@@ -98,8 +99,9 @@ QueryParams to_query_params(const v1::QueryRequest& request) {
   return params;
 }
 
-QueryParams to_query_params(const v1::MultiQueryRequest& request, const v1::QueryVariant& variant) {
-  QueryParams params = text_query(request, variant);
+QueryParams to_query_params(const v1::MultiQueryRequest& request, const v1::QueryVariant& variant,
+                            base::RequestBudget& budget) {
+  QueryParams params = text_query(request, variant, budget);
   params.k = effective_k(params.k);
   return params;
 }

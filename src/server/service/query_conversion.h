@@ -11,9 +11,10 @@
 namespace korvel::server::service {
 
 // `vector_text` and `ids_only` are left to the handlers.
-QueryParams to_query_params(const v1::QueryRequest& request);
+QueryParams to_query_params(const v1::QueryRequest& request, base::RequestBudget& budget);
 // The variant's text and scoring, with all else from the request.
-QueryParams to_query_params(const v1::MultiQueryRequest& request, const v1::QueryVariant& variant);
+QueryParams to_query_params(const v1::MultiQueryRequest& request, const v1::QueryVariant& variant,
+                            base::RequestBudget& budget);
 
 void fill_version(const index::DocVersionId& version, v1::DocVersionId& wire);
 void fill_hit(MaterializedHit hit, v1::Hit& wire);

@@ -83,13 +83,14 @@ Result<QueryOutcome> run_checked(Engine& engine, const SharedView& cached_for,
 CallResult<QueryOutcome> route(Engine& engine, fanout::QueryCoordinator& coordinator,
                                const SharedView& cached_for, const QueryParams& params) {
   if (!fanout::has_live_peers(engine)) {
-    return engine_call([&] { return run_checked(engine, cached_for, params); });
+    return within(*params.budget,
+                  engine_call([&] { return run_checked(engine, cached_for, params); }));
   }
-  return run_task(ENGINE_TASK, [&]() -> Result<QueryOutcome> {
+  return within(*params.budget, run_task(ENGINE_TASK, [&]() -> Result<QueryOutcome> {
     KORVEL_TRY(view, view_to_run_on(engine, cached_for, params));
     KORVEL_TRY(prepared, fanout::prepare_query(engine, std::move(view), params));
     return coordinator.run_distributed(std::move(prepared));
-  });
+  }));
 }
 
 CallResult<QueryOutcome> run_and_rerank(Engine& engine, const ModelHost& models,
@@ -144,6 +145,8 @@ CallResult<QueryOutcome> run_query(Engine& engine, const ModelHost& models,
   KORVEL_TRY(cached, run_task(ENGINE_TASK, [&] { return cache.lookup(place->key); }));
   if (cached != nullptr) {
     engine.metrics().queries_cached_total.add();
+    if (!params.budget->charge(2 * estimated_bytes(*cached)))
+      return std::unexpected(proto::status_of(params.budget->end()));
     QueryOutcome outcome = *cached;
     outcome.receipt.served_from_cache = true;
     return outcome;

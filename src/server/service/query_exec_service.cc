@@ -14,8 +14,10 @@ namespace korvel::server {
 namespace {
 
 template <typename Response, typename Work>
-grpc::Status answer(std::string_view task, Response& response, Work work) {
-  CallResult<Response> result = run_task(task, work);
+grpc::Status answer(std::string_view task, base::RequestBudget& budget, Response& response,
+                    Work work) {
+  budget.limit_answer(wire::PEER_ANSWER_BYTES_MAX);
+  CallResult<Response> result = within(budget, run_task(task, work));
   if (!result) return result.error();
   response = *std::move(result);
   return grpc::Status::OK;
@@ -26,29 +28,31 @@ class NodeQueryExecService final : public proto::QueryExecService {
   NodeQueryExecService(Engine& engine, BundleServer& bundles)
       : engine_(engine), bundles_(bundles), metrics_(engine.metrics()) {}
 
-  grpc::Status execute_work(wire::ExecuteWorkRequest& request,
-                            wire::ExecuteWorkResponse& response) override {
+  grpc::Status execute_work(wire::ExecuteWorkRequest& request, wire::ExecuteWorkResponse& response,
+                            base::RequestBudget& budget) override {
     metrics_.exec_work_total.add();
-    const grpc::Status status = answer("worker task", response, [&] {
-      return exec_service::execute_work(engine_, schemas_, request);
+    const grpc::Status status = answer("worker task", budget, response, [&] {
+      return exec_service::execute_work(engine_, schemas_, request, budget);
     });
     metrics_.exec_work_response_bytes_total.add(response.ByteSizeLong());
     return status;
   }
 
   grpc::Status resolve_stats(wire::ResolveStatsRequest& request,
-                             wire::ResolveStatsResponse& response) override {
+                             wire::ResolveStatsResponse& response,
+                             base::RequestBudget& budget) override {
     metrics_.exec_stats_total.add();
-    return answer("stats task", response,
-                  [&] { return exec_service::resolve_stats(engine_, request); });
+    return answer("stats task", budget, response,
+                  [&] { return exec_service::resolve_stats(engine_, request, budget); });
   }
 
   grpc::Status materialize_docs(wire::MaterializeDocsRequest& request,
-                                wire::MaterializeDocsResponse& response) override {
+                                wire::MaterializeDocsResponse& response,
+                                base::RequestBudget& budget) override {
     metrics_.materialize_docs_total.add();
     metrics_.materialize_docs_documents_total.add(request.docs_size());
-    return answer("materialize task", response,
-                  [&] { return exec_service::materialize_docs(engine_, request); });
+    return answer("materialize task", budget, response,
+                  [&] { return exec_service::materialize_docs(engine_, request, budget); });
   }
 
   grpc::Status fetch_bundle(internal::v1::FetchBundleRequest& request,

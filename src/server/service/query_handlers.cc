@@ -53,7 +53,7 @@ class VariantHits {
 // Runs the queries of one batch. Those on one namespace all see the same view.
 class BatchRun {
  public:
-  explicit BatchRun(Engine& engine) : engine_(engine) {}
+  BatchRun(Engine& engine, base::RequestBudget& budget) : engine_(engine), budget_(budget) {}
 
   Result<QueryOutcome> run(const v1::QueryRequest& query) {
     if (query.ids_only()) return invalid_request("ids_only is a QueryStream mode");
@@ -61,15 +61,20 @@ class BatchRun {
     if (view == nullptr) {
       KORVEL_TRY_ASSIGN(view, engine_.view(query.namespace_()));
     }
-    return run::run_local(service::run_context(engine_), *view, service::to_query_params(query));
+    return run::run_local(service::run_context(engine_), *view,
+                          service::to_query_params(query, budget_));
   }
 
  private:
   Engine& engine_;
+  base::RequestBudget& budget_;
   std::map<std::string, SharedView> views_;
 };
 
-void fill_batch_result(Result<QueryOutcome> outcome, v1::BatchQueryResult& result) {
+// Charges what the run has not: the result itself, and an error's text. False once the budget is
+// over.
+bool fill_batch_result(Result<QueryOutcome> outcome, base::RequestBudget& budget,
+                       v1::BatchQueryResult& result) {
   if (outcome) {
     *result.mutable_response() = service::to_query_response(std::move(*outcome));
   } else {
@@ -77,6 +82,8 @@ void fill_batch_result(Result<QueryOutcome> outcome, v1::BatchQueryResult& resul
     result.mutable_error()->set_code(status.error_code());
     result.mutable_error()->set_message(status.error_message());
   }
+  return budget.charge_answer(ITEM_FRAME_BYTES + result.error().message().size(),
+                              sizeof(result) + sizeof(v1::QueryResponse) + sizeof(v1::Receipt));
 }
 
 std::vector<proto::IdScore> to_wire_pairs(std::vector<IdScore> pairs) {
@@ -88,29 +95,30 @@ std::vector<proto::IdScore> to_wire_pairs(std::vector<IdScore> pairs) {
 
 }  // namespace
 
-CallResult<void> QueryHandlers::query(const v1::QueryRequest& request,
-                                      v1::QueryResponse& response) {
+CallResult<void> QueryHandlers::query(const v1::QueryRequest& request, v1::QueryResponse& response,
+                                      base::RequestBudget& budget) {
   if (request.ids_only()) {
     return invalid_argument(
         "ids_only is a QueryStream mode (QX-021); unary Query materializes hits");
   }
   KORVEL_TRY_VOID(service::require_query_role(engine_));
-  KORVEL_TRY(outcome, run_with_models(request));
+  KORVEL_TRY(outcome, run_with_models(request, budget));
   response = service::to_query_response(std::move(outcome));
   return {};
 }
 
-CallResult<void> QueryHandlers::query_stream(const v1::QueryStreamRequest& request,
-                                             Frames& frames) {
+CallResult<void> QueryHandlers::query_stream(const v1::QueryStreamRequest& request, Frames& frames,
+                                             base::RequestBudget& budget) {
   if (!request.has_query()) return invalid_argument("QueryStreamRequest without query");
   KORVEL_TRY_VOID(service::require_query_role(engine_));
   frames.open();
   const v1::QueryRequest& query = request.query();
-  return query.ids_only() ? stream_ids(query, frames) : stream_hits(query, frames);
+  return query.ids_only() ? stream_ids(query, frames, budget) : stream_hits(query, frames, budget);
 }
 
 CallResult<void> QueryHandlers::multi_query(const v1::MultiQueryRequest& request,
-                                            v1::MultiQueryResponse& response) {
+                                            v1::MultiQueryResponse& response,
+                                            base::RequestBudget& budget) {
   KORVEL_TRY_VOID(service::require_query_role(engine_));
   if (request.variants().empty()) return invalid_argument("no variants");
   if (request.variants_size() > VARIANTS_MAX)
@@ -119,7 +127,7 @@ CallResult<void> QueryHandlers::multi_query(const v1::MultiQueryRequest& request
   VariantHits hits;
   for (const v1::QueryVariant& variant : request.variants()) {
     KORVEL_TRY(outcome, service::run_query(engine_, models_, coordinator_,
-                                           service::to_query_params(request, variant)));
+                                           service::to_query_params(request, variant, budget)));
     hits.add(std::move(outcome.hits));
   }
   std::move(hits).fuse_into(response, fusion::fusion_mode_of(request.fusion()),
@@ -128,33 +136,34 @@ CallResult<void> QueryHandlers::multi_query(const v1::MultiQueryRequest& request
 }
 
 CallResult<void> QueryHandlers::batch_query(const v1::BatchQueryRequest& request,
-                                            v1::BatchQueryResponse& response) {
+                                            v1::BatchQueryResponse& response,
+                                            base::RequestBudget& budget) {
   KORVEL_TRY_VOID(service::require_query_role(engine_));
-  uint64_t answer_bytes = 0;
-  KORVEL_TRY_VOID(engine_call([&]() -> Status {
-    BatchRun batch(engine_);
+  const auto done = engine_call([&]() -> Status {
+    BatchRun batch(engine_, budget);
     uint32_t index = 0;
     for (const v1::QueryRequest& query : request.queries()) {
       v1::BatchQueryResult& result = *response.add_results();
       result.set_index(index++);
-      fill_batch_result(batch.run(query), result);
-      answer_bytes += result.ByteSizeLong() + ITEM_FRAME_BYTES;
-      if (answer_bytes > ANSWER_BYTES_MAX) break;
+      if (!fill_batch_result(batch.run(query), budget, result)) break;
     }
     return {};
-  }));
-  if (answer_bytes > ANSWER_BYTES_MAX) return std::unexpected(answer_too_large("queries"));
-  return {};
+  });
+  if (budget.end() == base::RequestBudget::End::AnswerTooLarge)
+    return std::unexpected(answer_too_large("queries"));
+  return within(budget, done);
 }
 
-CallResult<QueryOutcome> QueryHandlers::run_with_models(const v1::QueryRequest& request) {
-  QueryParams params = service::to_query_params(request);
+CallResult<QueryOutcome> QueryHandlers::run_with_models(const v1::QueryRequest& request,
+                                                        base::RequestBudget& budget) {
+  QueryParams params = service::to_query_params(request, budget);
   KORVEL_TRY_VOID(service::apply_model_legs(models_, params, request.vector_text()));
   return service::run_query(engine_, models_, coordinator_, std::move(params));
 }
 
-CallResult<void> QueryHandlers::stream_hits(const v1::QueryRequest& request, Frames& frames) {
-  KORVEL_TRY(outcome, run_with_models(request));
+CallResult<void> QueryHandlers::stream_hits(const v1::QueryRequest& request, Frames& frames,
+                                            base::RequestBudget& budget) {
+  KORVEL_TRY(outcome, run_with_models(request, budget));
   v1::QueryStreamResponse frame;
   for (MaterializedHit& hit : outcome.hits) {
     frame.Clear();
@@ -168,15 +177,17 @@ CallResult<void> QueryHandlers::stream_hits(const v1::QueryRequest& request, Fra
 }
 
 // It takes no permit, for it waits on its client as long as that likes.
-CallResult<void> QueryHandlers::stream_ids(const v1::QueryRequest& request, Frames& frames) {
-  const QueryParams params = service::to_query_params(request);
+CallResult<void> QueryHandlers::stream_ids(const v1::QueryRequest& request, Frames& frames,
+                                           base::RequestBudget& budget) {
+  const QueryParams params = service::to_query_params(request, budget);
   proto::IdScoreFrames ids(frames);
   if (!ids.send_header(service::to_wire_order(run::stream_order(params)))) return {};
   const auto send = [&](std::vector<IdScore> pairs) {
     return ids.send_pairs(to_wire_pairs(std::move(pairs)));
   };
-  KORVEL_TRY(outcome,
-             run_task(ENGINE_TASK, [&] { return service::stream_query(engine_, params, send); }));
+  KORVEL_TRY(outcome, within(budget, run_task(ENGINE_TASK, [&] {
+                               return service::stream_query(engine_, params, send);
+                             })));
   ids.send_terminal(service::to_wire_receipt(outcome.receipt));
   return {};
 }

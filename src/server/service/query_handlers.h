@@ -19,20 +19,25 @@ class QueryHandlers {
   QueryHandlers(Engine& engine, const ModelHost& models)
       : engine_(engine), models_(models), coordinator_(engine) {}
 
-  CallResult<void> query(const v1::QueryRequest& request, v1::QueryResponse& response);
-  CallResult<void> query_stream(const v1::QueryStreamRequest& request, Frames& frames);
+  CallResult<void> query(const v1::QueryRequest& request, v1::QueryResponse& response,
+                         base::RequestBudget& budget);
+  CallResult<void> query_stream(const v1::QueryStreamRequest& request, Frames& frames,
+                                base::RequestBudget& budget);
   // The variants run one after the other; the first that fails ends the call.
   CallResult<void> multi_query(const v1::MultiQueryRequest& request,
-                               v1::MultiQueryResponse& response);
+                               v1::MultiQueryResponse& response, base::RequestBudget& budget);
   // On this node's own data, under one permit, without the result cache and the models. A query
   // that fails has its error in its place.
   CallResult<void> batch_query(const v1::BatchQueryRequest& request,
-                               v1::BatchQueryResponse& response);
+                               v1::BatchQueryResponse& response, base::RequestBudget& budget);
 
  private:
-  CallResult<QueryOutcome> run_with_models(const v1::QueryRequest& request);
-  CallResult<void> stream_hits(const v1::QueryRequest& request, Frames& frames);
-  CallResult<void> stream_ids(const v1::QueryRequest& request, Frames& frames);
+  CallResult<QueryOutcome> run_with_models(const v1::QueryRequest& request,
+                                           base::RequestBudget& budget);
+  CallResult<void> stream_hits(const v1::QueryRequest& request, Frames& frames,
+                               base::RequestBudget& budget);
+  CallResult<void> stream_ids(const v1::QueryRequest& request, Frames& frames,
+                              base::RequestBudget& budget);
 
   Engine& engine_;
   const ModelHost& models_;

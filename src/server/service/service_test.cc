@@ -40,11 +40,12 @@ struct Receiver final : proto::ResponseStream<Response> {
   std::function<void(const Response&)> take;
 };
 
-template <typename Service, typename Request, typename Response>
-grpc::Status call(Service& service, grpc::Status (Service::*method)(Request&, Response&)) {
+template <typename Service, typename Request, typename Response, typename... Budget>
+grpc::Status call(Service& service,
+                  grpc::Status (Service::*method)(Request&, Response&, Budget&...)) {
   Request request;
   Response response;
-  return (service.*method)(request, response);
+  return (service.*method)(request, response, static_cast<Budget&>(Budget::unlimited())...);
 }
 
 std::vector<EngineCallPermit> take_every_permit() {
@@ -94,7 +95,7 @@ struct TestNode {
       if (frame.has_hit()) ids.insert(frame.hit().doc_id());
       ids.insert(frame.ids().doc_ids().begin(), frame.ids().doc_ids().end());
     });
-    return data->query_stream(request, frames);
+    return data->query_stream(request, frames, base::RequestBudget::unlimited());
   }
 
   grpc::Status export_ids(
@@ -212,7 +213,7 @@ TEST(ServiceTest, ADistanceOfZeroHasNoSign) {
   request.set_namespace_("docs");
   request.add_vector(1);
   v1::QueryResponse response;
-  ASSERT_TRUE(node.data->query(request, response).ok());
+  ASSERT_TRUE(node.data->query(request, response, base::RequestBudget::unlimited()).ok());
   ASSERT_EQ(response.hits_size(), 1);
   EXPECT_EQ(response.hits(0).score(), 0);
   EXPECT_FALSE(std::signbit(response.hits(0).score()));
