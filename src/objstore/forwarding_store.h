@@ -20,6 +20,7 @@ class ForwardingStore : public ObjectStore {
   Result<VersionedObject> get_with_version(std::string_view key) override {
     return inner_->get_with_version(key);
   }
+  void set_patient(bool patient) override { inner_->set_patient(patient); }
   Result<std::string> get_range(std::string_view key, uint64_t offset, uint64_t len) override {
     return inner_->get_range(key, offset, len);
   }

@@ -73,6 +73,10 @@ class ObjectStore {
   // version.
   virtual Result<VersionedObject> get_with_version(std::string_view key) = 0;
 
+  // Whether get_with_version() tries temporary failures again, as all other operations do. It
+  // doesn't at first: whoever swaps an object decides by himself, and a node that opens can't.
+  virtual void set_patient(bool /*patient*/) {}
+
   // Exactly `len` bytes from `offset`; RangeOutOfBounds when the object doesn't have them all.
   virtual Result<std::string> get_range(std::string_view key, uint64_t offset, uint64_t len) = 0;
 

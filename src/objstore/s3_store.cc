@@ -1,6 +1,7 @@
 #include "objstore/s3_store.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <optional>
 #include <random>
@@ -90,6 +91,7 @@ class S3Store final : public ObjectStore {
                           const PutCondition& condition) override;
   Result<std::string> get(std::string_view key) override;
   Result<VersionedObject> get_with_version(std::string_view key) override;
+  void set_patient(bool patient) override { patient_ = patient; }
   Result<std::string> get_range(std::string_view key, uint64_t offset, uint64_t len) override;
   Status remove(std::string_view key) override;
   Result<std::vector<ListedObject>> list(std::string_view prefix) override;
@@ -117,6 +119,7 @@ class S3Store final : public ObjectStore {
   const S3Config config_;
   const std::string root_;  // empty, or ends in "/"
   const S3StoreOptions options_;
+  std::atomic<bool> patient_ = false;
 };
 
 template <typename Attempt>
@@ -192,7 +195,7 @@ Result<std::string> S3Store::get(std::string_view key) {
 
 Result<VersionedObject> S3Store::get_with_version(std::string_view key) {
   KORVEL_TRY_VOID(check_object_key("get_with_version reader", key));
-  auto response = read(key);
+  auto response = patient_ ? with_retries([&] { return read(key); }) : read(key);
   if (!response) return read_failure("get_with_version read", key, response.error());
   std::string version = version_of(*response);
   if (version.empty())

@@ -1,8 +1,8 @@
 // A bucket of an S3 service.
 //
-// Temporary failures are tried again with growing pauses, except in get_with_version(), whose
-// callers decide themselves. Keys that are empty or end in "/" name no object here: they can't be
-// read or written, and list() leaves them out.
+// Temporary failures are tried again with growing pauses; in get_with_version() only while the
+// store is patient. Keys that are empty or end in "/" name no object here: they can't be read or
+// written, and list() leaves them out.
 #pragma once
 
 #include <chrono>

@@ -104,6 +104,9 @@ TEST_F(S3Store, RetriesTemporaryFailuresThreeTimes) {
   server_.fail_next({Fault::Unavailable});
   EXPECT_FALSE(store_->get_with_version("k"));
   EXPECT_THAT(server_.take_requests(), ElementsAre("GET /bucket/k"));
+  store_->set_patient(true);
+  server_.fail_next({Fault::Unavailable});
+  EXPECT_TRUE(store_->get_with_version("k"));
 }
 
 TEST_F(S3Store, MapsWhatAPutIsAnswered) {

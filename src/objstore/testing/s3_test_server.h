@@ -6,7 +6,6 @@
 #include <cctype>
 #include <charconv>
 #include <deque>
-#include <initializer_list>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -86,9 +85,9 @@ class S3TestServer {
   }
 
   // The next requests go wrong in this way, one after the other.
-  void fail_next(std::initializer_list<Fault> faults) {
+  void fail_next(std::vector<Fault> faults) {
     const std::lock_guard lock(mutex_);
-    faults_.assign(faults);
+    faults_.assign(faults.begin(), faults.end());
   }
 
   // "PUT /bucket/key" for each request since the last call.
