@@ -1,5 +1,6 @@
 #include "server/residency/bundle_fetcher.h"
 
+#include <algorithm>
 #include <expected>
 #include <optional>
 #include <tuple>
@@ -96,11 +97,14 @@ class BundleFetcher::Link {
   std::optional<QueryExecServiceClient> client_;
 };
 
-Outcome BundleFetcher::fetch_bundle(const std::string& url, const BundleRequest& request) {
+Outcome BundleFetcher::fetch_bundle(const std::string& url, const BundleRequest& request,
+                                    std::chrono::milliseconds patience_max) {
+  FetchLimits limits = limits_;
+  limits.patience = std::min(limits.patience, patience_max);
   const std::shared_ptr<Link> link = link_to(url);
   const std::lock_guard turn(link->turn);
   if (link->failure) return *link->failure;
-  Transferred<Outcome> outcome = link->fetch(url, request, limits_);
+  Transferred<Outcome> outcome = link->fetch(url, request, limits);
   if (!outcome) {
     forget(url);
     return link->failure.emplace(Failed{std::move(outcome.error())});

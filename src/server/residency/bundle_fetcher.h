@@ -49,7 +49,9 @@ class BundleFetcher {
   explicit BundleFetcher(BundleBudget& budget, FetchLimits limits = {})
       : budget_(budget), limits_(limits) {}
 
-  Outcome fetch_bundle(const std::string& url, const BundleRequest& request);
+  // `patience_max` lowers the limit for this call.
+  Outcome fetch_bundle(const std::string& url, const BundleRequest& request,
+                       std::chrono::milliseconds patience_max = std::chrono::milliseconds::max());
 
  private:
   class Link;

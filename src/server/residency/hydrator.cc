@@ -84,7 +84,7 @@ uint64_t Hydrator::hydrate_segments(const NamespaceSegments& listed, const Scope
   std::ignore =
       base::run_side_by_side("korvel-hydrate", candidates.size(), threads_, [&](size_t i) {
         const bool in_time = !scope.deadline || clock_.monotonic() < *scope.deadline;
-        if (in_time && hydrate_with_retry(listed.name, *candidates[i], scope.urgency)) ++installed;
+        if (in_time && hydrate_with_retry(listed.name, *candidates[i], scope)) ++installed;
         return Status{};  // one that fails holds up no other
       });
   return installed;
@@ -111,11 +111,12 @@ std::vector<const SealedSegment*> Hydrator::find_candidates(const NamespaceSegme
 }
 
 bool Hydrator::hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment,
-                                  Urgency urgency) {
+                                  const Scope& scope) {
   const storage::SegmentRef& slot = segment.record.segment;
   const SegmentTurns::Turn turn(turns_, slot);
   if (failures_.is_backing_off(slot) || check_readable(segment)) return false;
-  const PeerHydration::Outcome asked = peers_.hydrate_from_peer(namespace_name, segment, urgency);
+  const PeerHydration::Outcome asked =
+      peers_.hydrate_from_peer(namespace_name, segment, scope.urgency, scope.deadline);
   if (asked == PeerHydration::Outcome::Wait) return false;
   const storage::Status installed =
       asked == PeerHydration::Outcome::Bucket ? install_from_bucket(segment) : storage::Status();

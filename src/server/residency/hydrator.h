@@ -63,7 +63,7 @@ class Hydrator {
                                                     const Scope& scope) const;
   // Returns whether it installed the segment.
   bool hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment,
-                          Urgency urgency);
+                          const Scope& scope);
   storage::Status install_from_bucket(const SealedSegment& segment);
 
   const EngineOptions& options_;

@@ -15,6 +15,9 @@
 namespace korvel::server {
 namespace {
 
+using std::chrono::milliseconds;
+using std::chrono::nanoseconds;
+
 // Beyond a segment's replicas: who held it before the last nodes joined.
 constexpr uint64_t FORMER_HOLDERS = 2;
 
@@ -22,9 +25,10 @@ constexpr uint64_t FORMER_HOLDERS = 2;
 
 PeerHydration::Outcome PeerHydration::hydrate_from_peer(std::string_view namespace_name,
                                                         const SealedSegment& segment,
-                                                        Urgency urgency) {
+                                                        Urgency urgency,
+                                                        std::optional<nanoseconds> deadline) {
   if (!options_.p2p_hydration) return Outcome::Bucket;
-  const Outcome outcome = climb(namespace_name, segment, urgency);
+  const Outcome outcome = climb(namespace_name, segment, urgency, deadline);
   if (outcome != Outcome::Wait) {
     const std::lock_guard lock(waiting_mutex_);
     waiting_since_.erase(segment.record.base_digest);
@@ -54,13 +58,17 @@ PeerHydration::Ladder PeerHydration::ladder_for(const base::ContentDigest& key) 
 }
 
 PeerHydration::Outcome PeerHydration::climb(std::string_view namespace_name,
-                                            const SealedSegment& segment, Urgency urgency) {
+                                            const SealedSegment& segment, Urgency urgency,
+                                            std::optional<nanoseconds> deadline) {
   const base::ContentDigest& key = segment.record.base_digest;
   const Ladder ladder = ladder_for(key);
   bool any_busy = false;
   for (const NodeRecord& peer : ladder.peers) {
-    const BundleFetcher::Outcome answer =
-        fetcher_.fetch_bundle(proto::peer_url(peer.addr), {namespace_name, *segment.bundle, key});
+    auto time_left = milliseconds::max();
+    if (deadline) time_left = std::chrono::ceil<milliseconds>(*deadline - clock_.monotonic());
+    if (time_left <= milliseconds(0)) return Outcome::Wait;
+    const BundleFetcher::Outcome answer = fetcher_.fetch_bundle(
+        proto::peer_url(peer.addr), {namespace_name, *segment.bundle, key}, time_left);
     if (const auto* fetched = std::get_if<BundleFetcher::Fetched>(&answer))
       return install(namespace_name, segment, peer, fetched->bytes);
     if (const auto* failed = std::get_if<BundleFetcher::Failed>(&answer))
@@ -101,8 +109,8 @@ PeerHydration::Outcome PeerHydration::install(std::string_view namespace_name,
   return Outcome::Bucket;
 }
 
-bool PeerHydration::has_waited(const base::ContentDigest& key, std::chrono::nanoseconds delay) {
-  const std::chrono::nanoseconds now = clock_.monotonic();
+bool PeerHydration::has_waited(const base::ContentDigest& key, nanoseconds delay) {
+  const nanoseconds now = clock_.monotonic();
   const std::lock_guard lock(waiting_mutex_);
   return now - waiting_since_.try_emplace(key, now).first->second >= delay;
 }

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -41,8 +42,9 @@ class PeerHydration {
         fetcher_(budget) {}
 
   // `segment` has a bundle. Bucket at once when the node does not hydrate from peers, or has none.
+  // Wait when `deadline` (monotonic) has passed: no silent peer is waited for beyond it.
   Outcome hydrate_from_peer(std::string_view namespace_name, const SealedSegment& segment,
-                            Urgency urgency);
+                            Urgency urgency, std::optional<std::chrono::nanoseconds> deadline);
 
  private:
   struct Ladder {
@@ -51,7 +53,8 @@ class PeerHydration {
   };
 
   Ladder ladder_for(const base::ContentDigest& key);
-  Outcome climb(std::string_view namespace_name, const SealedSegment& segment, Urgency urgency);
+  Outcome climb(std::string_view namespace_name, const SealedSegment& segment, Urgency urgency,
+                std::optional<std::chrono::nanoseconds> deadline);
   Outcome install(std::string_view namespace_name, const SealedSegment& segment,
                   const NodeRecord& peer, std::string_view bytes);
   // Counted from the first call for the segment.

@@ -56,7 +56,8 @@ class Residency {
 
   // The next four return how many segments they installed.
 
-  // What is placed here, at start-up. Nothing is begun after `deadline` (monotonic).
+  // What is placed here, at start-up. Nothing is begun after `deadline` (monotonic), and no silent
+  // peer is waited for.
   uint64_t hydrate_at_open(const NamespaceSegments& listed, const PlacementView& placement,
                            std::chrono::nanoseconds deadline);
   // What is placed here, of a namespace that has just been discovered.
