@@ -8,6 +8,7 @@
 #include "server/bucket/bucket_text_source.h"
 #include "server/bucket/obj_store_storage.h"
 #include "server/testing/bucket_fixture.h"
+#include "server/testing/silent_peer.h"
 #include "storage/bundle/bundle_publish.h"
 #include "storage/testing/sample_segment.h"
 
@@ -104,6 +105,23 @@ TEST_F(ResidencyTest, AtOpenItStopsAtTheDeadlineAndAloneWithACapacityWaitsForDem
 
   options_.cache_capacity_bytes = 0;
   EXPECT_EQ(hydrate_at_open(1s), 1u);
+}
+
+TEST_F(ResidencyTest, AtOpenItWaitsForSilentPeersUntilTheDeadlineOnly) {
+  seal_elsewhere(1);
+  options_.p2p_hydration = true;
+  options_.replication_factor = 0;  // all is placed here
+  const SilentPeer peers[2];
+  for (const SilentPeer& peer : peers) {
+    put("c/i/nodes/" + peer.address(),
+        NodeRecord{.node = peer.address(), .addr = peer.address(), .wall_ms = UINT64_MAX}.encode());
+  }
+  const base::Clock& clock = base::Clock::system();
+  Membership membership(bucket_, clock, {.node = "self"}, 5s);
+  Residency residency(options_, *db_, bucket_, membership, metrics_, clock);
+  EXPECT_EQ(residency.hydrate_at_open(docs(), residency.placement_view(), clock.monotonic() + 1s),
+            0u);
+  EXPECT_FALSE(peers[0].is_asked() && peers[1].is_asked()) << "the second after the deadline";
 }
 
 TEST_F(ResidencyTest, ASegmentWhoseHydrationWasCutShortIsNotResident) {
