@@ -112,6 +112,12 @@ Result<std::optional<std::string>> CasState::root_token(const std::string& name)
   return stored ? std::optional(std::move(stored->version)) : std::nullopt;
 }
 
+Status CasState::remove_late_wal(const std::string& name, uint64_t epoch) {
+  KORVEL_TRY(lease, leases_->read(name));
+  if (!lease || lease->prior_fence.epoch != epoch) return {};
+  return server::remove_late_wal(bucket_, name, lease->prior_fence);
+}
+
 Status CasState::finish_deletion(const std::string& name, uint64_t epoch) {
   tenures_.end_tenure(name, epoch);
   Status cleared = wal_writer_.discard(name);

@@ -108,6 +108,9 @@ class CasState {
   Result<JobHandle> spawn_wal_flush();
   // Overloaded while a full buffer keeps failing to upload.
   Status flush_tuning(const std::string& name) { return wal_writer_.flush_tuning(name); }
+  // For documents of `epoch`, now ended, that count for nobody because they came too late: removes
+  // what came too late, for the fence that shuts it out lasts for one tenure.
+  Status remove_late_wal(const std::string& name, uint64_t epoch);
   // Removes the objects whose documents all lie below a published next_position. Needs no gate.
   Status truncate_wal(const std::string& name, uint64_t epoch, uint64_t watermark) {
     return wal_reader_.truncate_wal(name, epoch, watermark);

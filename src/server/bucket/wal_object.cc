@@ -6,6 +6,7 @@
 
 #include "base/assert.h"
 #include "base/bytes.h"
+#include "base/function_ref.h"
 #include "base/hash.h"
 #include "base/number_text.h"
 #include "base/result.h"
@@ -21,6 +22,15 @@ constexpr size_t TRAILER_BYTES = base::ContentDigest::SIZE;
 
 std::unexpected<ServerError> corrupt(std::string_view reason) {
   return internal_failure(fmt::format("corrupt WAL object: {}", reason));
+}
+
+Status remove_wal(const Bucket& bucket, const std::string& name,
+                  base::FunctionRef<bool(const WalKey&)> is_chosen) {
+  KORVEL_TRY(keys, list_wal(bucket, name, "listing WAL"));
+  std::erase_if(keys, [&](const WalKey& key) { return !is_chosen(key); });
+  return bucket.in_parallel(keys.size(), [&](size_t i) {
+    return from_store("removing the deleted WAL", bucket.store().remove(keys[i].key));
+  });
 }
 
 }  // namespace
@@ -89,11 +99,11 @@ Result<uint64_t> read_wal_fence(const Bucket& bucket, const std::string& name, u
 }
 
 Status remove_wal_through(const Bucket& bucket, const std::string& name, uint64_t epoch) {
-  KORVEL_TRY(keys, list_wal(bucket, name, "listing WAL"));
-  std::erase_if(keys, [&](const WalKey& key) { return key.epoch > epoch; });
-  return bucket.in_parallel(keys.size(), [&](size_t i) {
-    return from_store("removing the deleted WAL", bucket.store().remove(keys[i].key));
-  });
+  return remove_wal(bucket, name, [&](const WalKey& key) { return key.epoch <= epoch; });
+}
+
+Status remove_late_wal(const Bucket& bucket, const std::string& name, const Fence& fence) {
+  return remove_wal(bucket, name, [&](const WalKey& key) { return came_late(key, fence); });
 }
 
 }  // namespace korvel::server

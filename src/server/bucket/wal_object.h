@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "server/bucket/bucket.h"
+#include "server/lease/lease_backend.h"
 
 namespace korvel::server {
 
@@ -40,5 +41,11 @@ Result<uint64_t> read_wal_fence(const Bucket& bucket, const std::string& name, u
 
 // Removes the objects of all epochs up to `epoch`, whatever they hold.
 Status remove_wal_through(const Bucket& bucket, const std::string& name, uint64_t epoch);
+
+// Whether the object is one that the fence shuts out.
+inline bool came_late(const WalKey& key, const Fence& fence) {
+  return key.epoch == fence.epoch && key.seq >= fence.seq;
+}
+Status remove_late_wal(const Bucket& bucket, const std::string& name, const Fence& fence);
 
 }  // namespace korvel::server

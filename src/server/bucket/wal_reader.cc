@@ -79,9 +79,7 @@ class Replay {
 Result<std::vector<FetchedWalObject>> fetch_wal(const Bucket& bucket, const std::string& name,
                                                 const std::optional<Fence>& fence) {
   KORVEL_TRY(keys, list_wal(bucket, name, "listing WAL"));
-  std::erase_if(keys, [&](const WalKey& key) {
-    return fence && key.epoch == fence->epoch && key.seq >= fence->seq;
-  });
+  std::erase_if(keys, [&](const WalKey& key) { return fence && came_late(key, *fence); });
   std::vector<std::optional<std::string>> bodies(keys.size());
   KORVEL_TRY_VOID(bucket.in_parallel(keys.size(), [&](size_t i) -> Status {
     KORVEL_TRY_ASSIGN(bodies[i], bucket.get_if_present(keys[i].key, "reading WAL object"));

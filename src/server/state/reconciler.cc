@@ -45,7 +45,7 @@ Reconciler::Reconciler(const EngineOptions& options, const base::Clock& clock,
       views_(views),
       publisher_(publisher),
       dedup_(dedup),
-      doubts_(storage, residency, journal, dedup),
+      doubts_(storage, cas, residency, journal, dedup),
       discovery_(clock, options.heartbeat_interval) {}
 
 Status Reconciler::open_views(const storage::RegionManifest& manifest) {

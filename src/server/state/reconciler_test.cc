@@ -95,6 +95,10 @@ TEST_F(NodesTest, AWriterFrozenInAPutAcknowledgesNothingThatIsLost) {
   EXPECT_TRUE(fails_as<ServerError::RootRaced>(a_->write(sample_write("ns", {"late"}, "m"))));
   EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"late"}, "m"))));
   EXPECT_EQ(in_bucket(), DocIds{"b1"});
+  must(write_flushed(b_, {"late"}, "m"));
+  let_leases_lapse();
+  a_.write("ns", {"a1"});
+  EXPECT_EQ(in_bucket(), (DocIds{"b1", "late", "a1"}));
 }
 
 TEST_F(NodesTest, AWriterFrozenInASealCannotRaiseTheFloor) {

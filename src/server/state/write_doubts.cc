@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "server/bucket/cas_state.h"
 #include "server/residency/residency.h"
 #include "server/state/view_parts.h"
 #include "storage/read/segment_reader.h"
@@ -47,10 +48,12 @@ Result<bool> WriteDoubts::confirm(const WriteGate& gate, const NamespaceView& vi
     KORVEL_TRY_ASSIGN(stored, is_sealed(view, last));
   }
   if (stored) {
-    KORVEL_TRY_VOID(dedup_.record(gate, write));
+    KORVEL_TRY(known, dedup_.find(gate, write.mutation_id));
+    if (!known) KORVEL_TRY_VOID(dedup_.record(gate, write));
   } else {
     KORVEL_TRY_VOID(dedup_.withdraw(gate, write.mutation_id));
     KORVEL_TRY_VOID(journal_.remove_write(gate.name(), write.doc_versions.front()));
+    KORVEL_TRY_VOID(cas_->remove_late_wal(gate.name(), last.region_id));
   }
   return stored;
 }
@@ -75,8 +78,9 @@ Result<bool> WriteDoubts::is_sealed(const NamespaceView& view, const DocVersionI
   }
   if (residency_ != nullptr && !absent.empty()) residency_->hydrate_for_use({view.name, absent});
   for (const SealedSegment& segment : absent) {
-    KORVEL_TRY(found, holds(segment));
-    if (found) return true;
+    const storage::Result<bool> found = holds(segment);
+    if (!found) return std::unexpected(ServerError::RootRaced{view.name});
+    if (*found) return true;
   }
   return false;
 }

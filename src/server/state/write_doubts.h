@@ -15,14 +15,15 @@
 
 namespace korvel::server {
 
+class CasState;
 class Residency;
 
 class WriteDoubts {
  public:
-  // `residency` is nullptr without a bucket; then nobody has a doubt.
-  WriteDoubts(storage::StorageDb& storage, Residency* residency, TailJournal& journal,
-              DedupTable& dedup)
-      : storage_(storage), residency_(residency), journal_(journal), dedup_(dedup) {}
+  // `cas` and `residency` are nullptr without a bucket; then nobody has a doubt.
+  WriteDoubts(storage::StorageDb& storage, CasState* cas, Residency* residency,
+              TailJournal& journal, DedupTable& dedup)
+      : storage_(storage), cas_(cas), residency_(residency), journal_(journal), dedup_(dedup) {}
 
   // A write that has failed and may be stored. It takes the place of the namespace's last one, for
   // the failure ended the tenure, and the next begins by settling the doubt. In memory only: after
@@ -31,10 +32,10 @@ class WriteDoubts {
   bool concerns(const WriteGate& gate, const std::string& mutation_id) const;
 
   // `view` shows what the bucket has, and what may still arrive there under the write's epoch
-  // doesn't count. The doubt stays if that fails, as while a segment can't be read.
+  // doesn't count. The doubt stays if that fails, with RootRaced while a segment can't be read.
   Status settle(const WriteGate& gate, const NamespaceView& view);
   // Returns whether the view has the write's documents. If so its mutation id is known from now on,
-  // else neither the id nor the journal's record is left.
+  // else nothing of it is left, neither here nor in the log.
   Result<bool> confirm(const WriteGate& gate, const NamespaceView& view,
                        const storage::DedupRecord& write);
 
@@ -44,6 +45,7 @@ class WriteDoubts {
   Result<bool> is_sealed(const NamespaceView& view, const index::DocVersionId& version) const;
 
   storage::StorageDb& storage_;
+  CasState* const cas_;
   Residency* const residency_;
   TailJournal& journal_;
   DedupTable& dedup_;

@@ -52,7 +52,7 @@ TEST_F(RepeatedWriteTest, IsFoundAfterASealAndARetentionElsewhere) {
   EXPECT_TRUE(fails_as<ServerError::RootRaced>(a_->write(sample_write("ns", {"a1"}, "m"))));
   // The segment that proves it can't be fetched at first.
   store_->fail_next("range c/i/segments/");
-  EXPECT_TRUE(fails_as<ServerError::Storage>(a_->write(sample_write("ns", {"a1"}, "m"))));
+  EXPECT_TRUE(fails_as<ServerError::RootRaced>(a_->write(sample_write("ns", {"a1"}, "m"))));
   clock_.advance(std::chrono::minutes(1));
   must(a_->set_retention("ns", 0, UINT64_MAX));
   EXPECT_TRUE(a_.write("ns", {"a1"}, "m").deduplicated);

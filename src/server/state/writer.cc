@@ -83,7 +83,7 @@ Result<WriteAck> Writer::write(WriteRequest request) {
 Result<Writer::Accepted> Writer::accept(const WriteRequest& request, CheckedBatch batch) {
   KORVEL_TRY(gate, views_.write_gate(request.namespace_name));
   const Result<SharedView> writable = reconciler_.writable_view(gate);
-  if (!writable) return accept_no_more(gate, request, writable.error());
+  if (!writable) return answer_as_former_writer(gate, request, writable.error());
   const NamespaceView& view = **writable;
   KORVEL_TRY_VOID(check_dimension(view, batch.vector_dim));
   if (cas_ != nullptr) {
@@ -100,8 +100,9 @@ Result<Writer::Accepted> Writer::accept(const WriteRequest& request, CheckedBatc
 
 // Another node's lease is a reason to refuse what is new, but a write that this node has stored
 // must not be written again there.
-Result<Writer::Accepted> Writer::accept_no_more(const WriteGate& gate, const WriteRequest& request,
-                                                const ServerError& refusal) {
+Result<Writer::Accepted> Writer::answer_as_former_writer(const WriteGate& gate,
+                                                         const WriteRequest& request,
+                                                         const ServerError& refusal) {
   if (!refusal.is<ServerError::NotWriter>() || request.mutation_id.empty())
     return std::unexpected(refusal);
   KORVEL_TRY(known, dedup_.find(gate, request.mutation_id));

@@ -37,8 +37,8 @@ class Writer {
   };
 
   Result<Accepted> accept(const WriteRequest& request, CheckedBatch batch);
-  Result<Accepted> accept_no_more(const WriteGate& gate, const WriteRequest& request,
-                                  const ServerError& refusal);
+  Result<Accepted> answer_as_former_writer(const WriteGate& gate, const WriteRequest& request,
+                                           const ServerError& refusal);
   // What the request's mutation id was answered; none if that write is not stored.
   Result<std::optional<WriteAck>> first_answer(const WriteGate& gate, const NamespaceView& view,
                                                const WriteRequest& request);
