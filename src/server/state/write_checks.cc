@@ -12,12 +12,13 @@
 #include "base/utf8.h"
 #include "index/structure_index.h"
 #include "storage/format/decode_limits.h"
+#include "storage/format/structure_value.h"
 
 namespace korvel::server {
 namespace {
 
 constexpr storage::DecodeLimits STORED_LIMITS;
-// A shorter text can't have more structure instances than a segment holds.
+// A shorter text can't have more structure than a segment holds.
 constexpr size_t UNCOUNTED_TEXT_BYTES_MAX = 4 << 20;
 
 Status check_limit(base::LimitKind limit, uint64_t observed, uint64_t bound) {
@@ -39,9 +40,15 @@ Status check_text(std::string_view text) {
   if (text.size() <= UNCOUNTED_TEXT_BYTES_MAX) return {};
   // The version that skips nothing has the most tokens, and so the most sentences.
   constexpr uint32_t PLAIN_ANALYZER = 2;
-  const size_t instances =
-      index::structure::build(text, index::analyze::analyze(PLAIN_ANALYZER, text)).size();
-  return check_limit(base::LimitKind::StructureInstances, instances, STORED_LIMITS.max_elements);
+  const std::vector<index::StructureSpan> structure =
+      index::structure::build(text, index::analyze::analyze(PLAIN_ANALYZER, text));
+  KORVEL_TRY_VOID(check_limit(base::LimitKind::StructureInstances, structure.size(),
+                              STORED_LIMITS.max_elements));
+  const uint64_t bytes = storage::structure_bytes(structure);
+  if (bytes <= STORED_LIMITS.max_value_bytes) return {};
+  return invalid_request(
+      fmt::format("the headings and sentences of a text take {} bytes; the limit is {}", bytes,
+                  STORED_LIMITS.max_value_bytes));
 }
 
 Status check_vector(std::span<const float> vector, std::optional<uint32_t>& batch_dim) {
