@@ -10,6 +10,7 @@
 #include "base/limits.h"
 #include "server/common/cas_options.h"
 #include "server/common/roles.h"
+#include "storage/lanes/segment_capacity.h"
 #include "vector/space/vector_metric.h"
 
 namespace korvel::config {
@@ -51,6 +52,8 @@ struct EngineOptions {
   uint64_t dedup_history = 4096;
   bool default_commit_s3 = false;
   uint64_t bucket_width_ms = 86'400'000;  // of the time buckets that segments are cut into
+
+  storage::SegmentCapacity segment_capacity{};  // what tests make smaller
 
   // What a segment holds beside its text index.
   bool impacts = true;

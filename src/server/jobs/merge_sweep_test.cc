@@ -114,6 +114,19 @@ TEST_F(MergeSweepTest, AFailedMergeBacksOffAndHoldsUpNoOtherNamespace) {
   EXPECT_THAT(writer_.view("ns")->sealed(), SizeIs(1));
 }
 
+TEST_F(MergeSweepTest, SegmentsAreMergedOnlyAsFarAsOneHoldsThem) {
+  writer_.options().merge_max_segments = 1;
+  writer_.options().segment_capacity.load.tokens = 25;  // each segment has 12
+  writer_.restart();
+  clock_.advance(PAST_THE_LEASE);
+  for (int i = 0; i < 2; ++i) {
+    must(pass(writer_));
+    EXPECT_THAT(writer_.view("ns")->sealed(), SizeIs(2));
+    EXPECT_EQ(merges(writer_), 1);
+  }
+  EXPECT_EQ(writer_.exported_ids("ns"), numbered_ids("d", 12));
+}
+
 TEST_F(MergeSweepTest, AClaimThatCannotBeStoredEndsThePassAndTheBorrowedLease) {
   clock_.advance(PAST_THE_LEASE);
   store_->fail_next(std::string("put ") + CLAIMS);

@@ -19,6 +19,9 @@ namespace {
 
 using storage::MergePlan;
 
+// Who forgets a load learns it again, by an attempt that ends before anything is merged.
+constexpr size_t KNOWN_LOADS_MAX = 65'536;
+
 const storage::SegmentRef& ref_of(const SealedSegment& segment) { return segment.record.segment; }
 
 // In the plan's order; none if the view does not list them all.
@@ -54,14 +57,24 @@ Merges::Merges(const EngineOptions& options, const base::Clock& clock, storage::
 
 Result<std::optional<MergePlan>> Merges::plan_merge(const NamespaceView& view) const {
   storage::merge_policy::NamespaceSegments listed{.name = view.name, .candidates = {}};
-  for (const auto& [record, bundle] : view.sealed())
-    listed.candidates.push_back({record.segment, record.doc_count, record.analyzer_version});
+  {
+    const std::lock_guard lock(loads_mutex_);
+    for (const auto& [record, bundle] : view.sealed()) {
+      const auto known = known_loads_.find(record.segment);
+      listed.candidates.push_back(
+          {.segment = record.segment,
+           .doc_count = record.doc_count,
+           .analyzer_version = record.analyzer_version,
+           .load = known == known_loads_.end() ? storage::SegmentLoad() : known->second});
+    }
+  }
   KORVEL_TRY_ASSIGN(listed.hot_cluster_keys, views_.hot_buckets(view, options_.merge_quiet_window));
   return storage::merge_policy::plan({&listed, 1},
                                      {.target_docs = options_.merge_target_docs,
                                       .max_segments = options_.merge_max_segments,
                                       .bp_min_docs = options_.merge_bp_min_docs,
-                                      .bp_ceiling_docs = options_.merge_bp_ceiling_docs});
+                                      .bp_ceiling_docs = options_.merge_bp_ceiling_docs,
+                                      .load_max = options_.segment_capacity.load});
 }
 
 Status Merges::execute_merge(const MergePlan& plan) {
@@ -69,22 +82,38 @@ Status Merges::execute_merge(const MergePlan& plan) {
   const std::optional<std::vector<SealedSegment>> inputs = inputs_in(*view, plan);
   if (!inputs) return {};
   KORVEL_TRY(merged, merge(*view, plan, *inputs));
-  return install_merged(plan, merged.sealed);
+  return merged ? install_merged(plan, merged->sealed) : Status();
 }
 
-Result<NewSegment> Merges::merge(const NamespaceView& view, const MergePlan& plan,
-                                 std::span<const SealedSegment> inputs) {
+Result<std::optional<NewSegment>> Merges::merge(const NamespaceView& view, const MergePlan& plan,
+                                                std::span<const SealedSegment> inputs) {
   const std::shared_ptr<storage::TextSource> texts = units_.bucket_text_source(view);
   std::vector<std::unique_ptr<storage::SegmentReader>> readers;
   for (const SealedSegment& input : inputs) {
     KORVEL_TRY(reader, units_.open_segment(input, texts));
     readers.push_back(std::move(reader));
   }
+  if (!fit_together(readers)) return std::nullopt;
   KORVEL_TRY(vectors, vectors_of(inputs));
   const bool streams = std::holds_alternative<storage::IdentityOrder>(plan.order) &&
                        plan.doc_count >= options_.merge_stream_min_docs;
-  return streams ? merge_streaming(plan, readers, std::move(vectors))
-                 : merge_in_memory(plan, readers, std::move(vectors));
+  KORVEL_TRY(merged, streams ? merge_streaming(plan, readers, std::move(vectors))
+                             : merge_in_memory(plan, readers, std::move(vectors)));
+  return merged;
+}
+
+bool Merges::fit_together(Readers inputs) {
+  std::vector<storage::SegmentLoad> loads;
+  storage::SegmentLoad total;
+  for (const auto& input : inputs) {
+    loads.push_back(storage::load_of(input->lengths().whole, input->base().summary.term_count));
+    total = total + loads.back();
+  }
+  if (total.fits_in(options_.segment_capacity.load)) return true;
+  const std::lock_guard lock(loads_mutex_);
+  if (known_loads_.size() + inputs.size() > KNOWN_LOADS_MAX) known_loads_.clear();
+  for (size_t i = 0; i < inputs.size(); ++i) known_loads_[inputs[i]->segment()] = loads[i];
+  return false;
 }
 
 Result<vector::VectorSet> Merges::vectors_of(std::span<const SealedSegment> inputs) const {

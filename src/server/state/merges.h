@@ -12,6 +12,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "server/state/lease_renewer.h"
@@ -38,7 +39,8 @@ class Merges {
   Result<std::optional<storage::MergePlan>> plan_merge(const NamespaceView& view) const;
 
   // The inputs must be resident. It succeeds without effect when one of them is no longer listed,
-  // before or after the work. NotWriter when another node has become the writer meanwhile.
+  // before or after the work, and when they turn out to be too much for one segment: the next plan
+  // is another one then. NotWriter when another node has become the writer meanwhile.
   Status execute_merge(const storage::MergePlan& plan);
 
   // Around the merges of a namespace that this node does not write; both need a bucket. The first
@@ -54,8 +56,11 @@ class Merges {
  private:
   using Readers = std::span<const std::unique_ptr<storage::SegmentReader>>;
 
-  Result<NewSegment> merge(const NamespaceView& view, const storage::MergePlan& plan,
-                           std::span<const SealedSegment> inputs);
+  // None when the inputs are too much for one segment.
+  Result<std::optional<NewSegment>> merge(const NamespaceView& view, const storage::MergePlan& plan,
+                                          std::span<const SealedSegment> inputs);
+  // If not, later plans go by what the inputs hold.
+  bool fit_together(Readers inputs);
   Result<vector::VectorSet> vectors_of(std::span<const SealedSegment> inputs) const;
   Result<NewSegment> merge_in_memory(const storage::MergePlan& plan, Readers readers,
                                      vector::VectorSet vectors);
@@ -76,6 +81,10 @@ class Merges {
   Reconciler& reconciler_;
   LeaseRenewer* const renewer_;
   SegmentWriter& segments_;
+
+  // Of segments that were too much for one merge; others are planned as if they held nothing.
+  mutable std::mutex loads_mutex_;
+  std::unordered_map<storage::SegmentRef, storage::SegmentLoad> known_loads_;
 
   std::mutex failures_mutex_;
   std::map<std::string, std::chrono::nanoseconds> backed_off_until_;  // by claim key

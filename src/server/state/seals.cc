@@ -29,6 +29,20 @@ bool can_be_cut_from(const Tail& tail, std::span<const Tail::Doc> docs) {
          tail.closed_prefix(docs.size()) == docs.size();
 }
 
+uint64_t sealed_bytes_of(const TailDoc& doc) {
+  uint64_t bytes = doc.text.size();
+  for (const auto& [name, value] : doc.fields) bytes += name.size() + value.size();
+  return bytes;
+}
+
+// The number of documents from the front that go into one segment; at least one.
+size_t count_for_segment(std::span<const TailDoc* const> docs, uint64_t bytes_max) {
+  size_t count = 1;
+  uint64_t bytes = sealed_bytes_of(*docs.front());
+  while (count < docs.size() && (bytes += sealed_bytes_of(*docs[count])) <= bytes_max) ++count;
+  return count;
+}
+
 }  // namespace
 
 bool is_seal_due(const Tail& tail, const EngineOptions& options) {
@@ -139,10 +153,15 @@ Result<Seals::Built> Seals::build(const std::string& name, const Span& span) {
 
   Built built;
   for (const auto& [cluster_key, docs] : buckets) {
-    const index::IndexSegment segment = index::SegmentBuilder::build(docs, span.analyzer_version);
-    add_to_sums(built.sums, index::segment_stats(segment));
-    KORVEL_TRY(stored, segments_.materialize_segment(name, cluster_key, segment, vectors_of(docs)));
-    built.segments.push_back(std::move(stored));
+    for (std::span<const TailDoc* const> rest = docs; !rest.empty();) {
+      const auto next = rest.first(count_for_segment(rest, options_.segment_capacity.sealed_bytes));
+      rest = rest.subspan(next.size());
+      const index::IndexSegment segment = index::SegmentBuilder::build(next, span.analyzer_version);
+      add_to_sums(built.sums, index::segment_stats(segment));
+      KORVEL_TRY(stored,
+                 segments_.materialize_segment(name, cluster_key, segment, vectors_of(next)));
+      built.segments.push_back(std::move(stored));
+    }
     KORVEL_TRY_VOID(views_.note_bucket_seals(name, {&cluster_key, 1}));
   }
   return built;

@@ -1,6 +1,7 @@
-// A seal turns the oldest documents of a tail into segments, one for each time bucket, publishes
-// them, and only then cuts these documents out of the journal and the bucket's log. It holds the
-// write gate while it chooses them and while it publishes, but not while it builds.
+// A seal turns the oldest documents of a tail into segments, one for each time bucket or more where
+// they would be too much for one, publishes them, and only then cuts these documents out of the
+// journal and the bucket's log. It holds the write gate while it chooses them and while it
+// publishes, but not while it builds.
 //
 // Threads: any.
 #pragma once

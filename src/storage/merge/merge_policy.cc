@@ -13,11 +13,20 @@ namespace {
 using Group = std::vector<const Candidate*>;
 using GroupKey = std::pair<uint64_t, uint32_t>;  // cluster key and analyzer version
 
-std::map<GroupKey, Group> quiet_groups(const NamespaceSegments& segments) {
+// Any two segments that are not full can be merged, so none of them holds up the others.
+bool is_full(const SegmentLoad& load, const SegmentLoad& max) {
+  return !(load + load).fits_in(max);
+}
+
+std::map<GroupKey, Group> mergeable_groups(const NamespaceSegments& segments,
+                                           const SegmentLoad& load_max) {
   std::map<GroupKey, Group> groups;
   for (const Candidate& candidate : segments.candidates) {
     const uint64_t cluster_key = candidate.segment.cluster_key;
-    if (std::ranges::binary_search(segments.hot_cluster_keys, cluster_key)) continue;
+    if (std::ranges::binary_search(segments.hot_cluster_keys, cluster_key) ||
+        is_full(candidate.load, load_max)) {
+      continue;
+    }
     groups[{cluster_key, candidate.analyzer_version}].push_back(&candidate);
   }
   return groups;
@@ -30,13 +39,16 @@ std::optional<MergePlan> plan_group(const std::string& namespace_name, Group gro
   });
   std::vector<SegmentRef> inputs;
   uint64_t total = 0;
+  SegmentLoad load;
   for (const Candidate* next : group) {
     const bool pays =
         total < settings.target_docs && next->doc_count <= total && inputs.size() < INPUTS_MAX;
     if (inputs.size() >= 2 && !pays) break;
     if (base::saturating_add(total, next->doc_count) > MERGED_DOCS_MAX) break;
+    if (!(load + next->load).fits_in(settings.load_max)) break;
     inputs.push_back(next->segment);
     total += next->doc_count;
+    load = load + next->load;
   }
   if (inputs.size() < 2) return std::nullopt;
 
@@ -56,7 +68,7 @@ std::optional<MergePlan> plan(std::span<const NamespaceSegments> namespaces,
   size_t best_group_size = 0;
   for (const NamespaceSegments& segments : namespaces) {
     if (segments.candidates.size() <= settings.max_segments) continue;
-    for (const auto& [key, group] : quiet_groups(segments)) {
+    for (const auto& [key, group] : mergeable_groups(segments, settings.load_max)) {
       if (group.size() <= best_group_size) continue;
       if (auto planned = plan_group(segments.name, group, settings)) {
         best = std::move(planned);

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "storage/format/segment_ref.h"
+#include "storage/lanes/segment_capacity.h"
 #include "storage/merge/merge_order.h"
 
 namespace korvel::storage {
@@ -32,6 +33,7 @@ struct Candidate {
   SegmentRef segment;
   uint64_t doc_count = 0;
   uint32_t analyzer_version = 0;
+  SegmentLoad load{};  // as far as it is known
 };
 
 struct NamespaceSegments {
@@ -46,6 +48,7 @@ struct Settings {
   uint64_t max_segments = 0;
   uint64_t bp_min_docs = 0;
   uint64_t bp_ceiling_docs = 0;
+  SegmentLoad load_max = SegmentCapacity().load;  // of a merged segment
 };
 
 // Of the groups of one cluster key and analyzer version, the first of those with most segments.

@@ -17,7 +17,9 @@ void add(NamespaceSegments& segments, const std::vector<uint64_t>& doc_counts,
          uint64_t cluster_key = 7, uint32_t analyzer_version = 4) {
   for (const uint64_t doc_count : doc_counts) {
     segments.candidates.push_back(
-        {{segments.name, cluster_key, segments.candidates.size()}, doc_count, analyzer_version});
+        {.segment = {segments.name, cluster_key, segments.candidates.size()},
+         .doc_count = doc_count,
+         .analyzer_version = analyzer_version});
   }
 }
 
@@ -64,6 +66,23 @@ TEST(MergePolicy, ChoosesTheFirstOfTheLargestQuietGroups) {
   EXPECT_EQ(planned(segments), Slots({0, 1}));
   segments.hot_cluster_keys = {8, 9};
   EXPECT_EQ(planned(segments), Slots({8, 9}));
+}
+
+TEST(MergePolicy, StaysBelowWhatOneSegmentHolds) {
+  const SegmentLoad max = SegmentCapacity().load;
+  const uint64_t third = max.tokens / 3 + 1;
+  const std::pair<std::vector<SegmentLoad>, Slots> cases[] = {
+      {{{third, 1}, {third, 1}, {third, 1}}, {0, 1}},
+      {{{max.tokens / 2 + 1, 1}, {1, max.terms / 2 + 1}, {1, 1}, {1, 1}}, {2, 3}},
+      {{{1, max.terms / 2}, {1, max.terms / 2}, {1, 2}}, {0, 1}},
+      {{{max.tokens, 1}, {1, 1}}, {}},
+  };
+  for (const auto& [loads, expected] : cases) {
+    NamespaceSegments segments{"docs", {}};
+    add(segments, std::vector<uint64_t>(loads.size(), 1));
+    for (size_t i = 0; i < loads.size(); ++i) segments.candidates[i].load = loads[i];
+    EXPECT_EQ(planned(segments), expected);
+  }
 }
 
 TEST(MergePolicy, ReordersWithinTheWindow) {
