@@ -11,6 +11,18 @@
 #include "server/state/writer_role.h"
 
 namespace korvel::server {
+namespace {
+
+constexpr size_t UNMERGED_SEGMENTS_MAX = 1'000;
+
+// A resting tail becomes a small segment. Where nothing merges or drops segments these would pile
+// up for as long as somebody writes now and then; the journal keeps the documents as well.
+bool rests_until_due(const Engine& engine, const NamespaceView& view) {
+  return !engine.options().bucket && view.ttl_ms == 0 &&
+         view.sealed().size() > UNMERGED_SEGMENTS_MAX;
+}
+
+}  // namespace
 
 void SealSweep::pass(const StopFlag& stop) {
   const base::Clock& clock = engine_.clock();
@@ -37,7 +49,7 @@ void SealSweep::seal_resting_tails(const StopFlag& stop) {
   failed_.clear();
   const std::map<std::string, size_t> before = std::exchange(tail_lengths_, {});
   for (const SharedView& view : written_views()) {
-    if (view->tail.empty() || stop.stop_requested()) continue;
+    if (view->tail.empty() || rests_until_due(engine_, *view) || stop.stop_requested()) continue;
     tail_lengths_[view->name] = view->tail.size();
     const auto seen = before.find(view->name);
     if (seen != before.end() && seen->second == view->tail.size()) seal(view->name);

@@ -1,5 +1,6 @@
 // Seals what no write will: tails that have come to rest, whatever their length, and tails that
-// are due, such as the backlog that a large ingest leaves behind.
+// are due, such as the backlog that a large ingest leaves behind. Where small segments would pile
+// up, a tail at rest waits until it is due.
 #pragma once
 
 #include <chrono>

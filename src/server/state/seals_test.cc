@@ -5,10 +5,12 @@
 #include <gmock/gmock.h>
 
 #include "server/jobs/seal_sweep.h"
+#include "server/state/publisher.h"
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
 #include "server/testing/hooked_clock.h"
 #include "server/view/tail_journal.h"
+#include "storage/database/metadata_batch.h"
 
 namespace korvel::server {
 namespace {
@@ -82,6 +84,23 @@ TEST_F(SealsTest, CutsSegmentsByDayAndDropsTheExpired) {
   EXPECT_EQ(node_.exported_ids("ns"), (DocIds{"day2", "day3"}));
 }
 
+TEST_F(SealsTest, WhatIsTooMuchForOneSegmentGoesIntoSeveral) {
+  node_.options().segment_capacity.sealed_bytes = 75;  // a sample document has 26
+  node_.restart();
+  node_.create("ns");
+  WriteRequest write = sample_write("ns", {"d0", "d1", "d2", "d3", "d4"});
+  write.documents[3].text.append(100, 'x');
+  must(node_->write(std::move(write)));
+  node_.seal_all("ns");
+
+  std::vector<uint64_t> doc_counts;
+  for (const SealedSegment& segment : node_.view("ns")->sealed())
+    doc_counts.push_back(segment.record.doc_count);
+  EXPECT_EQ(doc_counts, (std::vector<uint64_t>{2, 1, 1, 1}));
+  node_.restart();
+  EXPECT_EQ(node_.exported_ids("ns"), numbered_ids("d", 5));
+}
+
 TEST_F(SealsTest, ADeletionWaitsForTheRunningSeal) {
   node_.create("ns");
   node_.write("ns", {"old"});
@@ -136,6 +155,29 @@ TEST_F(SealsTest, TheSweepDrainsDueTailsAtOnceAndRestingOnesAtTheSecondLook) {
   EXPECT_EQ(node_.view("growing")->tail.size(), 0);
   EXPECT_EQ(node_.view("backlog")->tail.size(), 0);
   EXPECT_EQ(must(node_->stats_snapshot()).at("seal_poisoned_namespaces"), 0);
+}
+
+TEST_F(SealsTest, TheSweepAddsNoSmallSegmentsToAThousandThatNothingMerges) {
+  node_.create("ns");
+  storage::RegionManifest manifest =
+      must(storage::region_manifest::load(node_->storage(), NODE_REGION)).value();
+  ++manifest.checkpoint_generation;
+  for (uint64_t slot = 0; slot <= 1'000; ++slot)
+    manifest.namespaces[0].segments.push_back(listed_segment(uint64_t{1} << 50, slot).record);
+  storage::MetaBatch batch{.fill_in_dedup_root = true};
+  batch.manifest.emplace(NODE_REGION, std::move(manifest));
+  must(storage::commit_meta_batch(node_->storage(), batch));
+  node_.restart();
+
+  SealSweep sweep(*node_, 2s);
+  const auto tail_after_rest = [&] {
+    for (int i = 0; i < 2; ++i) sweep.pass({});
+    return node_.view("ns")->tail.size();
+  };
+  node_.write("ns", {"a"});
+  EXPECT_EQ(tail_after_rest(), 1);
+  must(node_->set_retention("ns", 1'000'000, 0));
+  EXPECT_EQ(tail_after_rest(), 0);
 }
 
 // Every acknowledged document is there exactly once at every moment, in the tail or sealed.
