@@ -104,6 +104,8 @@ class WindowStream {
   WindowStream(const WindowStream&) = delete;
   WindowStream& operator=(const WindowStream&) = delete;
 
+  // Roughly what it holds in memory without its windows, for whoever pays for thousands.
+  virtual uint64_t held_bytes() const { return 1024; }
   // Who pays for the windows that the stream copies; must outlive it. Once that request is over the
   // stream ends early, and what it has delivered is worth nothing.
   void set_budget(base::BudgetShare& budget) { budget_ = &budget; }

@@ -51,6 +51,9 @@ class PostingsCursor {
   // Number of blocks the cursor has come to rest in.
   virtual uint64_t blocks_entered() const = 0;
 
+  // Roughly what it holds in memory, for whoever pays for thousands.
+  virtual uint64_t held_bytes() const { return 1024; }
+
   // Seek, then answer for exactly `docno`: 0 or empty when the term does not occur in it.
   std::expected<uint32_t, IndexError> freq_at(uint32_t docno);
   std::expected<std::span<const uint32_t>, IndexError> positions_at(uint32_t docno);

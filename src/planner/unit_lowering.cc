@@ -32,8 +32,8 @@ using Scopes = std::span<const StructureKind>;
 // of thousands of times.
 constexpr uint64_t TOTAL_EXPANSION_MAX = 256 * EXPANSION_MAX;
 
-// What a stream holds before it has read anything, roughly.
-constexpr uint64_t STREAM_BYTES = 1024;
+// What the stream of an operator holds without its arguments, roughly.
+constexpr uint64_t NODE_BYTES = 512;
 
 constexpr std::string_view CONTAINING_REASON =
     "`containing` selects structure regions rather than filtering positions, so it belongs to the "
@@ -56,8 +56,9 @@ class UnitLowering {
     KORVEL_TRY(stream, std::visit([&](const auto& value) { return lower_node(value, scopes); },
                                   node.value));
     // The positions of `[]` are shared by all streams.
-    return std::holds_alternative<dsl::Any>(node.value) ? std::move(stream)
-                                                        : paid(std::move(stream));
+    if (!std::holds_alternative<dsl::Any>(node.value)) stream->set_budget(memory_);
+    if (!memory_.hold(NODE_BYTES)) return std::unexpected(LowerError::RequestOver{});
+    return stream;
   }
 
   const std::vector<std::string>& capture_names() const { return captures_.names(); }
@@ -211,13 +212,8 @@ class UnitLowering {
 
   Result term_stream(const std::string& term) {
     KORVEL_TRY(stream, unit_.position_stream(term));
-    return paid(std::move(stream));
-  }
-
-  // The stream, which pays for itself from now on.
-  Result paid(Stream stream) {
-    if (!memory_.hold(STREAM_BYTES)) return std::unexpected(LowerError::RequestOver{});
     stream->set_budget(memory_);
+    if (!memory_.hold(stream->held_bytes())) return std::unexpected(LowerError::RequestOver{});
     return stream;
   }
 

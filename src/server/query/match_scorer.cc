@@ -7,6 +7,7 @@ namespace korvel::server::query {
 IndexResult<std::span<HeldTerm>> MatchScorer::held_terms() {
   if (!held_) {
     KORVEL_TRY_ASSIGN(held_, terms_.open(unit_));
+    for (const HeldTerm& term : *held_) memory_.hold(term.walk.held_bytes());
     order_ = terms_.order_with_copies(*held_);
     lengths_ = unit_.reader().lengths();
   }

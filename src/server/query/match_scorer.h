@@ -10,6 +10,7 @@
 #include <span>
 #include <vector>
 
+#include "base/budget_share.h"
 #include "index/proximity_scorer.h"
 #include "server/query/scoring_terms.h"
 
@@ -18,7 +19,8 @@ namespace korvel::server::query {
 class MatchScorer {
  public:
   // Costs nothing until it is used.
-  MatchScorer(const ScoringTerms& terms, const QueryUnit& unit) : terms_(terms), unit_(unit) {}
+  MatchScorer(const ScoringTerms& terms, const QueryUnit& unit)
+      : terms_(terms), unit_(unit), memory_(*terms.budget) {}
 
   // The scorer's own walks, for a caller that finds its documents by them. It may move them
   // forward, but not beyond a document that it still wants scored.
@@ -58,6 +60,7 @@ class MatchScorer {
 
   const ScoringTerms& terms_;
   const QueryUnit& unit_;
+  base::BudgetShare memory_;  // for the walks
   std::optional<std::vector<HeldTerm>> held_;
   std::vector<uint32_t> order_;  // as ScoringTerms::order_with_copies
   mutable std::vector<double> addends_;

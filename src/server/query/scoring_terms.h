@@ -51,8 +51,8 @@ struct ScoringTerms {
     return index::score::length_norm(length, average_length, bm25);
   }
 
-  const base::RequestBudget* budget;  // the plan's; whoever scores many documents heeds it
-  std::vector<TermProbe> probes;      // the plan's terms, repeated ones too
+  base::RequestBudget* budget;    // the plan's; whoever scores many documents heeds it
+  std::vector<TermProbe> probes;  // the plan's terms, repeated ones too
   std::vector<double> idfs;
   std::vector<uint32_t> first_copies;  // of each term, its first place in the plan
   std::vector<uint32_t> copies;        // counted at that place, else 0

@@ -56,6 +56,7 @@ class TermWalk {
   }
 
   uint64_t blocks_entered() const { return cursor_->blocks_entered(); }
+  uint64_t held_bytes() const { return cursor_->held_bytes(); }
 
  private:
   // Most steps are short, and of a length that no branch predictor guesses: counting beats

@@ -12,6 +12,10 @@
 namespace korvel::server::query {
 namespace {
 
+// What a query holds for each of its terms until it ends, roughly: here, in its statistics and in
+// its plan.
+constexpr uint64_t TERM_BYTES = 400;
+
 using TermSet = std::set<std::string, std::less<>>;
 using LowerStatus = std::expected<void, planner::LowerError>;
 
@@ -91,15 +95,22 @@ LowerStatus add_matching_terms(std::span<const QueryUnit> units, const dsl::Rege
                                TermSet& terms) {
   for (const QueryUnit& unit : units) {
     uint64_t count = 0;
+    uint64_t bytes = 0;
     const auto refused = [&] {
       return pattern_terms == PatternTerms::UpToRefusal && count > planner::EXPANSION_MAX;
     };
     KORVEL_TRY_VOID(
         expander.visit_matching_terms(unit.reader(), pattern, [&](std::string_view term) {
-          if (!terms.contains(term)) terms.emplace(term);
+          if (!terms.contains(term)) {
+            terms.emplace(term);
+            bytes += TERM_BYTES + term.size();
+          }
           ++count;
           return !refused();
         }));
+    if (bytes != 0 && !expander.budget().charge(bytes)) {
+      return std::unexpected(planner::LowerError::RequestOver{});
+    }
     if (refused()) break;
   }
   return {};

@@ -35,6 +35,8 @@ class StoredPostingsCursor final : public index::PostingsCursor {
     return {frames_.docnos().subspan(index_), frames_.frequencies().subspan(index_)};
   }
   uint64_t blocks_entered() const override { return frames_.frames_read(); }
+  // Its scans hold blocks of the store, more of them once positions are read.
+  uint64_t held_bytes() const override { return 64 * 1024; }
 
   // What positions() answers with, while a posting is left.
   Result<TermFrames::Positions> read_positions() { return frames_.positions(index_); }

@@ -27,6 +27,8 @@ class StoredPositionStream final : public algebra::WindowStream {
                        std::unique_ptr<index::PostingsCursor> postings, uint64_t document_frequency)
       : WindowStream(document_frequency), segment_(segment), postings_(std::move(postings)) {}
 
+  uint64_t held_bytes() const override { return postings_->held_bytes(); }
+
  protected:
   uint32_t find_doc(uint32_t target) override;
   algebra::WindowList load_windows() override;
