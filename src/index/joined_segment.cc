@@ -189,6 +189,13 @@ std::expected<std::span<const StructureSpan>, IndexError> JoinedSegment::spans_o
   return at.run.reader.spans_of(at.docno, buffer);
 }
 
+std::expected<std::span<const StructureSpan>, IndexError> JoinedSegment::sections_of(
+    uint32_t docno, std::vector<StructureSpan>& buffer) const {
+  if (docno >= doc_count()) return std::span<const StructureSpan>();
+  const Place at = locate(docno);
+  return at.run.reader.sections_of(at.docno, buffer);
+}
+
 std::expected<std::unique_ptr<WindowStream>, algebra::AlgebraError> JoinedSegment::structure_starts(
     uint16_t kind) const {
   std::vector<ConsecutiveStream::Part> parts;

@@ -95,6 +95,8 @@ class JoinedSegment final : public UnitReader {
       std::string_view from, base::FunctionRef<bool(std::string_view)> visit) const override;
   std::expected<std::span<const StructureSpan>, IndexError> spans_of(
       uint32_t docno, std::vector<StructureSpan>& buffer) const override;
+  std::expected<std::span<const StructureSpan>, IndexError> sections_of(
+      uint32_t docno, std::vector<StructureSpan>& buffer) const override;
   std::expected<std::unique_ptr<algebra::WindowStream>, algebra::AlgebraError> structure_starts(
       uint16_t kind) const override;
 

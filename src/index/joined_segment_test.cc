@@ -44,8 +44,11 @@ void expect_same(const JoinedSegment& actual, const MemoryUnitReader& expected,
   std::vector<StructureSpan> spans;
   for (uint32_t docno = 0; docno <= actual.doc_count(); ++docno) {
     ASSERT_EQ(actual.identity(docno), expected.identity(docno));
-    ASSERT_TRUE(
-        std::ranges::equal(*actual.spans_of(docno, spans), *expected.spans_of(docno, spans)));
+    const auto spans_of = [&](const UnitReader& reader) {
+      const auto found = *reader.spans_of(docno, spans);
+      return std::vector(found.begin(), found.end());
+    };
+    ASSERT_EQ(spans_of(actual), spans_of(expected));
     if (docno == actual.doc_count()) break;
     ASSERT_EQ(actual.document(docno), segment.docs[docno]);
     ASSERT_EQ(actual.docno_of_identity(segment.docs[docno].identity), docno);

@@ -30,13 +30,16 @@ WriterHint find_writer(CasState& cas, const std::string& name) {
   return {.address = *std::move(holder)};
 }
 
-std::shared_ptr<const TailIndex> empty_unit(const NamespaceView& view) {
-  return std::make_shared<const TailIndex>(
+std::shared_ptr<const index::JoinedSegment> empty_unit(const NamespaceView& view) {
+  const auto no_documents = std::make_shared<const index::SegmentRun>(
       index::SegmentBuilder::build(std::vector<index::IndexDocument>(), view.analyzer_version));
+  return std::make_shared<const index::JoinedSegment>(std::vector{no_documents},
+                                                      std::make_shared<index::RunTerms>());
 }
 
-Status check_lowers(const index::UnitReader& unit, const dsl::QueryNode& query) {
-  const auto lowered = planner::lower_unit_query(unit, query);
+Status check_lowers(const index::UnitReader& unit, const dsl::QueryNode& query,
+                    planner::TermExpander& expander) {
+  const auto lowered = planner::lower_unit_query(unit, query, expander);
   if (!lowered) return std::unexpected(ServerError::QueryPlan{lowered.error().message()});
   return {};
 }
@@ -45,10 +48,11 @@ Status check_lowers(const index::UnitReader& unit, const dsl::QueryNode& query) 
 // terms have not all been collected, and no other unit could be scored.
 Status check_text(const run::ParsedQuery& parsed, const NamespaceView& view,
                   const OpenUnits& local) {
-  KORVEL_TRY_VOID(check_lowers(empty_unit(view)->reader, *parsed.query));
+  planner::TermExpander expander(*parsed.patterns, parsed.patterns->budget());
+  KORVEL_TRY_VOID(check_lowers(*empty_unit(view), *parsed.query, expander));
   if (parsed.terms.size() <= planner::EXPANSION_MAX) return {};
   for (const QueryUnit& unit : local.units)
-    KORVEL_TRY_VOID(check_lowers(unit.reader(), *parsed.query));
+    KORVEL_TRY_VOID(check_lowers(unit.reader(), *parsed.query, expander));
   return {};
 }
 
@@ -60,11 +64,8 @@ Status check_runs(const coordinator::UnitQuery& plan, const NamespaceView& view,
   const auto empty = empty_unit(view);
   const QueryUnit unit(empty);
   KORVEL_TRY(stats, query::resolve_unit_stats({&unit, 1}, plan.terms));
-  UnitCells cells{.tail_impact = std::make_shared<const index::ImpactLane>(
-                      index::ImpactLane::from_term_frequencies(empty->segment))};
-  const auto outcome =
-      query::UnitExecContext(plan, stats, query::HitScope::Unit, std::move(cells), probers)
-          .execute_unit(unit, std::nullopt);
+  const auto outcome = query::UnitExecContext(plan, stats, query::HitScope::Unit, {}, probers)
+                           .execute_unit(unit, std::nullopt);
   if (!outcome) return internal_failure(outcome.error().message());
   return {};
 }

@@ -57,8 +57,7 @@ Result<QueryOutcome> run_ranked(const RunContext& node, const NamespaceView& vie
   SearchTarget target = target_of(node, view, opened);
   target.started = started;
   target.texts = texts.get();
-  KORVEL_TRY_ASSIGN(target.cells,
-                    node.units.unit_cells(view, !params.vector.empty(), params.sparse));
+  KORVEL_TRY_ASSIGN(target.cells, node.units.unit_cells(view, !params.vector.empty()));
   KORVEL_TRY(outcome, run_on_units(target, params, detail));
   if (outcome.receipt.explain) {
     KORVEL_TRY_ASSIGN(outcome.receipt.explain->cache_hits, cache_figures(node));

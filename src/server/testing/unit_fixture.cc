@@ -1,5 +1,6 @@
 #include "server/testing/unit_fixture.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -64,14 +65,22 @@ void UnitFixture::set_tail(std::span<const index::IndexDocument> documents) {
   tail_ = nullptr;
   cells_ = {};
   if (documents.empty()) return;
-  tail_ = std::make_shared<const TailIndex>(index::SegmentBuilder::build(
-      std::vector(documents.begin(), documents.end()), analyzer_version_));
-  cells_.tail_impact = std::make_shared<const index::ImpactLane>(
-      index::ImpactLane::from_term_frequencies(tail_->segment));
-  if (vector::VectorSet vectors = vectors_of(documents); vectors.size() > 0) {
-    cells_.tail_vector = std::make_shared<const vector::FlatVectorIndex>(
-        must(vector::FlatVectorIndex::create(std::move(vectors), vector::VectorMetric::Cosine)));
+  std::vector<index::IndexDocument> ordered(documents.begin(), documents.end());
+  std::ranges::stable_sort(ordered, {}, &index::IndexDocument::identity);
+  // Indexed in runs, as a node's tail is.
+  std::vector<index::SharedRun> runs;
+  for (std::span<const index::IndexDocument> rest = ordered; !rest.empty();
+       rest = rest.subspan(runs.back()->reader.doc_count())) {
+    const auto docs = rest.first(std::min<size_t>(rest.size(), 1 + runs.size()));
+    runs.push_back(std::make_shared<const index::SegmentRun>(
+        index::SegmentBuilder::build(std::vector(docs.begin(), docs.end()), analyzer_version_)));
+    if (vector::VectorSet vectors = vectors_of(docs); vectors.size() > 0) {
+      cells_.tail_vectors.push_back(std::make_shared<const vector::FlatVectorIndex>(
+          must(vector::FlatVectorIndex::create(std::move(vectors), vector::VectorMetric::Cosine))));
+    }
   }
+  tail_ = std::make_shared<const index::JoinedSegment>(std::move(runs),
+                                                       std::make_shared<index::RunTerms>());
 }
 
 void UnitFixture::set_schema(std::string_view fields) {

@@ -55,7 +55,7 @@ class UnitFixture {
   const uint32_t analyzer_version_;
   const std::string namespace_name_;
   std::deque<storage::SegmentRecord> records_;
-  std::shared_ptr<const TailIndex> tail_;
+  std::shared_ptr<const index::JoinedSegment> tail_;
   UnitCells cells_;
   std::shared_ptr<const schema::Schema> schema_;
   mutable ProberCache probers_{uint64_t{1} << 30};

@@ -15,12 +15,21 @@ std::optional<std::string_view> StoredFields::find(std::string_view name) const 
   return value != nullptr ? std::optional<std::string_view>(*value) : std::nullopt;
 }
 
+uint64_t StoredFields::bytes() const {
+  uint64_t bytes = 0;
+  const auto add = [&](const auto& fields) {
+    for (const auto& [name, value] : fields) bytes += name.size() + value.size();
+  };
+  in_memory_ != nullptr ? add(*in_memory_) : add(stored_->fields);
+  return bytes;
+}
+
 index::FieldMap StoredFields::copy() const {
   return in_memory_ != nullptr ? *in_memory_ : stored_->field_map();
 }
 
-QueryUnit::QueryUnit(std::shared_ptr<const TailIndex> tail)
-    : tail_(std::move(tail)), reader_(&tail_->reader) {}
+QueryUnit::QueryUnit(std::shared_ptr<const index::JoinedSegment> tail)
+    : tail_(std::move(tail)), reader_(tail_.get()) {}
 
 QueryUnit::QueryUnit(std::unique_ptr<storage::SegmentReader> segment,
                      const storage::SegmentRecord& record)
@@ -31,12 +40,7 @@ QueryUnit& QueryUnit::operator=(QueryUnit&&) noexcept = default;
 QueryUnit::~QueryUnit() = default;
 
 std::optional<uint32_t> QueryUnit::docno_of_identity(const index::DocVersionId& identity) const {
-  if (!is_tail()) return segment_->docno_of_identity(identity);
-  const auto& documents = tail_->segment.docs;
-  const auto found =
-      std::ranges::lower_bound(documents, identity, {}, &index::StoredDocument::identity);
-  if (found == documents.end() || found->identity != identity) return std::nullopt;
-  return static_cast<uint32_t>(found - documents.begin());
+  return is_tail() ? tail_->docno_of_identity(identity) : segment_->docno_of_identity(identity);
 }
 
 Result<std::optional<DocIdResult>> QueryUnit::doc_id(uint32_t docno) const {
@@ -51,7 +55,7 @@ Result<std::optional<DocIdResult>> QueryUnit::doc_id(uint32_t docno) const {
 Result<std::optional<std::string>> QueryUnit::stored_document(uint32_t docno,
                                                               storage::TextSource* texts) const {
   if (docno >= doc_count()) return std::nullopt;
-  if (is_tail()) return tail_->segment.docs[docno].text;
+  if (is_tail()) return tail_->document(docno).text;
   if (texts != nullptr && segment_->text_elided()) {
     auto text = texts->text(*segment_, docno);
     if (!text) return internal_failure("bucket-side doc text: " + text.error().message());
@@ -63,7 +67,7 @@ Result<std::optional<std::string>> QueryUnit::stored_document(uint32_t docno,
 
 Status QueryUnit::visit_document(uint32_t docno, DocumentVisitor visit) const {
   if (is_tail()) {
-    const index::StoredDocument& document = tail_->segment.docs[docno];
+    const index::StoredDocument& document = tail_->document(docno);
     visit(StoredFields(document.fields), document.text);
     return {};
   }
@@ -78,8 +82,7 @@ Status QueryUnit::visit_fields(
     const Roaring& docnos,
     base::FunctionRef<void(uint32_t docno, const StoredFields&)> visit) const {
   if (is_tail()) {
-    for (const uint32_t docno : docnos)
-      visit(docno, StoredFields(tail_->segment.docs[docno].fields));
+    for (const uint32_t docno : docnos) visit(docno, StoredFields(tail_->document(docno).fields));
     return {};
   }
   KORVEL_TRY_VOID(

@@ -20,9 +20,7 @@
 #include "base/function_ref.h"
 #include "coordinator/unit_digest.h"
 #include "coordinator/unit_query.h"
-#include "index/impact.h"
-#include "index/index_segment.h"
-#include "index/unit_reader.h"
+#include "index/joined_segment.h"
 #include "server/common/server_error.h"
 #include "storage/format/segment_record.h"
 
@@ -38,17 +36,6 @@ class FlatVectorIndex;
 
 namespace korvel::server {
 
-// The index of a view's tail, made once a view. The documents are in identity order, as
-// SegmentBuilder numbers them.
-struct TailIndex {
-  explicit TailIndex(index::IndexSegment built) : segment(std::move(built)), reader(segment) {}
-  TailIndex(const TailIndex&) = delete;
-  TailIndex& operator=(const TailIndex&) = delete;
-
-  const index::IndexSegment segment;
-  const index::MemoryUnitReader reader;
-};
-
 // The fields of one document without copies; valid during the call that hands them out.
 class StoredFields {
  public:
@@ -58,6 +45,8 @@ class StoredFields {
   std::optional<std::string_view> find(std::string_view name) const;
   // Empty for a document without one.
   std::string_view doc_id() const { return find(index::DOC_ID_FIELD).value_or(""); }
+  // Of all names and values.
+  uint64_t bytes() const;
   index::FieldMap copy() const;
 
  private:
@@ -79,7 +68,7 @@ struct IdLookup {
 
 class QueryUnit {
  public:
-  explicit QueryUnit(std::shared_ptr<const TailIndex> tail);
+  explicit QueryUnit(std::shared_ptr<const index::JoinedSegment> tail);
   QueryUnit(std::unique_ptr<storage::SegmentReader> segment, const storage::SegmentRecord& record);
   QueryUnit(QueryUnit&&) noexcept;
   QueryUnit& operator=(QueryUnit&&) noexcept;
@@ -89,7 +78,7 @@ class QueryUnit {
 
   bool is_tail() const { return tail_ != nullptr; }
   // nullptr for a unit of the other kind.
-  const TailIndex* tail() const { return tail_.get(); }
+  const index::JoinedSegment* tail() const { return tail_.get(); }
   const storage::SegmentReader* segment() const { return segment_.get(); }
   const storage::SegmentRecord* record() const { return record_; }
 
@@ -129,7 +118,7 @@ class QueryUnit {
       std::span<const coordinator::FieldFilter> filters) const;
 
  private:
-  std::shared_ptr<const TailIndex> tail_;
+  std::shared_ptr<const index::JoinedSegment> tail_;
   std::unique_ptr<storage::SegmentReader> segment_;
   const storage::SegmentRecord* record_ = nullptr;
   const index::UnitReader* reader_;
@@ -152,11 +141,10 @@ struct OpenUnits {
   }
 };
 
-// What the vector leg and the sparse leg search in the tail; a sealed unit's generations stand in
-// its record. Each is there only when the query has that leg and the tail has something for it.
+// What the vector leg searches in the tail; a sealed unit's generation stands in its record.
 struct UnitCells {
-  std::shared_ptr<const vector::FlatVectorIndex> tail_vector{};
-  std::shared_ptr<const index::ImpactLane> tail_impact{};
+  // In the order of the documents; empty without the leg, or if no document has a vector.
+  std::vector<std::shared_ptr<const vector::FlatVectorIndex>> tail_vectors{};
 };
 
 }  // namespace korvel::server

@@ -5,9 +5,20 @@
 #include <utility>
 
 #include "base/assert.h"
+#include "index/joined_segment.h"
 #include "server/view/tail_cells.h"
+#include "vector/space/flat_index.h"
 
 namespace korvel::server {
+namespace {
+
+// A run is full with so much, which is what a query may have to index anew after a write.
+constexpr size_t RUN_DOCS = 64;
+constexpr uint64_t RUN_TEXT_BYTES = 32 * 1024;
+// Queries visit each run, so those that a large tail gains are larger: at least this part of it.
+constexpr uint64_t PART_OF_LARGE_TAIL = 512;
+
+}  // namespace
 
 // Filled from the front and never changed behind `used`, so readers need no lock.
 struct Tail::Slots {
@@ -20,6 +31,23 @@ struct Tail::Slots {
 
   std::vector<Doc> docs;
   std::atomic<size_t> used = 0;
+};
+
+// Runs that no further document joins.
+struct Tail::FullRuns {
+  struct FullRun {
+    size_t size;
+    std::shared_ptr<RunCells> cells = std::make_shared<RunCells>();
+  };
+
+  void add(FullRun run) {
+    size += run.size;
+    runs.push_back(std::move(run));
+  }
+
+  std::vector<FullRun> runs{};
+  size_t size = 0;
+  std::shared_ptr<index::RunTerms> terms = std::make_shared<index::RunTerms>();
 };
 
 size_t Tail::end_slot() const {
@@ -48,11 +76,44 @@ Tail Tail::followed_by(std::vector<TailDoc> docs) const {
   }
   next.docs_ = {next.docs_.data(), size() + docs.size()};
   next.cells_ = std::make_shared<TailCells>();
+  next.close_full_runs();
   return next;
 }
 
+void Tail::close_full_runs() {
+  const size_t full_docs = std::max(RUN_DOCS, size() / PART_OF_LARGE_TAIL);
+  const uint64_t full_bytes = std::max(RUN_TEXT_BYTES, text_bytes_ / PART_OF_LARGE_TAIL);
+  auto runs = full_runs_ ? nullptr : std::make_shared<FullRuns>();
+  size_t begin = full_runs_ ? full_runs_->size : 0;
+  uint64_t text_bytes = 0;
+  for (size_t end = begin + 1; end <= size(); ++end) {
+    text_bytes += docs_[end - 1]->text.size();
+    if (end - begin < full_docs && text_bytes < full_bytes) continue;
+    if (!runs) runs = std::make_shared<FullRuns>(*full_runs_);
+    runs->add({end - begin});
+    begin = end;
+    text_bytes = 0;
+  }
+  if (runs) full_runs_ = std::move(runs);
+}
+
+std::vector<Tail::Run> Tail::runs() const {
+  std::vector<Run> runs;
+  if (empty()) return runs;
+  std::span<const Doc> rest = docs_;
+  for (const FullRuns::FullRun& run : full_runs_->runs) {
+    runs.push_back({rest.first(run.size), *run.cells});
+    rest = rest.subspan(run.size);
+  }
+  if (!rest.empty()) runs.push_back({rest, cells_->last_run});
+  return runs;
+}
+
+const std::shared_ptr<index::RunTerms>& Tail::run_terms() const { return full_runs_->terms; }
+
 Tail Tail::without_first(size_t count) const {
   KORVEL_ASSERT(count <= size(), "more documents than the tail holds");
+  if (count == 0) return *this;
   if (count == size()) return {};
   Tail next = *this;
   for (const Doc& doc : docs_.first(count)) next.text_bytes_ -= doc->text.size();
@@ -60,6 +121,13 @@ Tail Tail::without_first(size_t count) const {
   // The slots in front of the window keep their documents alive: at most a quarter as many again.
   if (next.end_slot() > next.size() + next.size() / 4) next.move_to_new_slots(2 * next.size());
   next.cells_ = std::make_shared<TailCells>();
+  auto runs = std::make_shared<FullRuns>();
+  size_t end = 0;
+  for (const FullRuns::FullRun& run : full_runs_->runs) {
+    end += run.size;
+    if (end > count) runs->add(end - count < run.size ? FullRuns::FullRun{end - count} : run);
+  }
+  next.full_runs_ = std::move(runs);
   return next;
 }
 

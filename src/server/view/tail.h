@@ -13,8 +13,13 @@
 
 #include "server/common/tail_record.h"
 
+namespace korvel::index {
+class RunTerms;
+}
+
 namespace korvel::server {
 
+class RunCells;
 class TailCells;
 
 class Tail {
@@ -37,18 +42,31 @@ class Tail {
   // One past the highest seq among the first `count` documents; 0 for none.
   uint64_t seq_end(size_t count) const;
 
+  // Consecutive documents that are indexed together.
+  struct Run {
+    std::span<const Doc> docs;
+    RunCells& cells;  // the tail's own
+  };
+  // All of the documents. Most runs are shared with the tails before and after this one.
+  std::vector<Run> runs() const;
+  // Shared along with them. The tail is not empty.
+  const std::shared_ptr<index::RunTerms>& run_terms() const;
+
   // What queries have built over these documents. The tail is not empty.
   TailCells& cells() const { return *cells_; }
 
  private:
   struct Slots;
+  struct FullRuns;
 
   size_t end_slot() const;
   void move_to_new_slots(size_t capacity);
+  void close_full_runs();
 
   std::shared_ptr<Slots> slots_;
   std::span<const Doc> docs_;  // a window on slots_
   uint64_t text_bytes_ = 0;
+  std::shared_ptr<const FullRuns> full_runs_;  // from the front; what is behind them still grows
   std::shared_ptr<TailCells> cells_;
 };
 

@@ -1,5 +1,6 @@
 // The indexes through which a tail is searched. Each is built by the first query that needs it,
-// under a lock of its own that the others wait at, and lives as long as that tail.
+// under a lock of its own that the others wait at. That of a run of documents serves all tails that
+// hold the run, so a query after a write indexes only what is new.
 #pragma once
 
 #include <memory>
@@ -9,15 +10,15 @@
 #include "server/common/server_error.h"
 
 namespace korvel::index {
-class ImpactLane;
-}
+class JoinedSegment;
+class RunTerms;
+struct SegmentRun;
+}  // namespace korvel::index
 namespace korvel::vector {
 class FlatVectorIndex;
 }
 
 namespace korvel::server {
-
-struct TailIndex;
 
 template <typename Value>
 class TailCell {
@@ -41,11 +42,18 @@ class TailCell {
   Shared value_;
 };
 
+// Of a run.
+class RunCells {
+ public:
+  TailCell<index::SegmentRun> text{"tail run cell"};
+  TailCell<vector::FlatVectorIndex> vectors{"tail vector cell"};
+};
+
+// Of a whole tail.
 class TailCells {
  public:
-  TailCell<TailIndex> text{"tail cell"};
-  TailCell<vector::FlatVectorIndex> vectors{"tail vector cell"};
-  TailCell<index::ImpactLane> impacts{"tail impact cell"};
+  TailCell<index::JoinedSegment> text{"tail cell"};
+  RunCells last_run;  // of the documents behind the full runs
 };
 
 }  // namespace korvel::server

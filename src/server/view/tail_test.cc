@@ -46,7 +46,29 @@ TEST(Tail, StaysAsItIsWhateverIsMadeFromIt) {
     uint64_t text_bytes = 0;
     for (const uint64_t seq : model) text_bytes += seq % 7;
     ASSERT_EQ(tail.text_bytes(), text_bytes);
+    std::vector<Tail::Doc> in_runs;
+    for (const Tail::Run& run : tail.runs())
+      in_runs.insert(in_runs.end(), run.docs.begin(), run.docs.end());
+    ASSERT_TRUE(std::ranges::equal(in_runs, tail.docs()));
   }
+}
+
+// What queries have indexed must not be indexed again.
+TEST(Tail, SharesFullRunsWithTheTailsThatAreMadeFromIt) {
+  std::vector<TailDoc> docs;
+  for (uint64_t seq = 1; seq <= 1000; ++seq) docs.push_back(doc(1, seq));
+  const Tail tail = Tail().followed_by(std::move(docs));
+  const std::vector<Tail::Run> before = tail.runs();
+
+  const std::vector<Tail::Run> written = tail.followed_by({doc(1, 1001)}).runs();
+  ASSERT_EQ(written.size(), before.size());
+  for (size_t i = 0; i + 1 < before.size(); ++i) EXPECT_EQ(&written[i].cells, &before[i].cells);
+  EXPECT_NE(&written.back().cells, &before.back().cells);
+
+  const std::vector<Tail::Run> sealed = tail.without_first(before[0].docs.size() + 1).runs();
+  ASSERT_EQ(sealed.size(), before.size() - 1);
+  EXPECT_NE(&sealed[0].cells, &before[1].cells);
+  for (size_t i = 1; i + 1 < sealed.size(); ++i) EXPECT_EQ(&sealed[i].cells, &before[i + 1].cells);
 }
 
 TEST(Tail, LetsGoOfSealedDocumentsWhileItIsNeverEmpty) {

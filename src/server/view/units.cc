@@ -8,6 +8,7 @@
 
 #include <fmt/core.h>
 
+#include "base/fork_join.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "server/bucket/bucket_text_source.h"
@@ -36,6 +37,16 @@ std::unordered_set<std::string> listed_among(const std::unordered_set<std::strin
     if (segments.contains(text)) listed.insert(std::move(text));
   }
   return listed;
+}
+
+Result<index::SharedRun> index_of(const Tail::Run& run, uint32_t analyzer_version) {
+  return run.cells.text.get([&]() -> Result<index::SharedRun> {
+    std::vector<const TailDoc*> docs;
+    docs.reserve(run.docs.size());
+    for (const Tail::Doc& doc : run.docs) docs.push_back(doc.get());
+    return std::make_shared<const index::SegmentRun>(
+        index::SegmentBuilder::build(docs, analyzer_version));
+  });
 }
 
 }  // namespace
@@ -134,48 +145,37 @@ std::shared_ptr<storage::TextSource> Units::bucket_text_source(const NamespaceVi
   return std::make_shared<BucketTextSource>(*bucket_, view.sealed());
 }
 
-Result<std::shared_ptr<const TailIndex>> Units::tail_segment_cell(const NamespaceView& view) {
-  if (view.tail.empty()) return nullptr;
-  return view.tail.cells().text.get([&]() -> Result<std::shared_ptr<const TailIndex>> {
-    std::vector<const TailDoc*> docs;
-    docs.reserve(view.tail.size());
-    for (const Tail::Doc& doc : view.tail.docs()) docs.push_back(doc.get());
-    return std::make_shared<const TailIndex>(
-        index::SegmentBuilder::build(docs, view.analyzer_version));
-  });
-}
-
-Result<std::shared_ptr<const index::ImpactLane>> Units::tail_impact_cell(
+Result<std::shared_ptr<const index::JoinedSegment>> Units::tail_segment_cell(
     const NamespaceView& view) {
-  KORVEL_TRY(tail, tail_segment_cell(view));
-  if (!tail) return nullptr;
-  return view.tail.cells().impacts.get([&]() -> Result<std::shared_ptr<const index::ImpactLane>> {
-    return std::make_shared<const index::ImpactLane>(
-        index::ImpactLane::from_term_frequencies(tail->segment));
+  if (view.tail.empty()) return nullptr;
+  return view.tail.cells().text.get([&]() -> Result<std::shared_ptr<const index::JoinedSegment>> {
+    const std::vector<Tail::Run> runs = view.tail.runs();
+    std::vector<index::SharedRun> indexed(runs.size());
+    std::vector<Status> statuses(runs.size());
+    base::parallel_for(runs.size(), [&](size_t i) {
+      statuses[i] = [&]() -> Status {
+        KORVEL_TRY_ASSIGN(indexed[i], index_of(runs[i], view.analyzer_version));
+        return {};
+      }();
+    });
+    for (const Status& status : statuses) KORVEL_TRY_VOID(status);
+    return std::make_shared<const index::JoinedSegment>(std::move(indexed), view.tail.run_terms());
   });
 }
 
-Result<std::shared_ptr<const vector::FlatVectorIndex>> Units::tail_vector_cell(
-    const NamespaceView& view) const {
+Result<UnitCells> Units::unit_cells(const NamespaceView& view, bool vector_leg) const {
   using Index = vector::FlatVectorIndex;
-  if (view.tail.empty() || !view.vector_dim) return nullptr;
-  return view.tail.cells().vectors.get([&]() -> Result<std::shared_ptr<const Index>> {
-    vector::VectorSet vectors = vectors_of(view.tail.docs());
-    if (vectors.size() == 0) return nullptr;
-    auto index = Index::create(std::move(vectors), metric_);
-    if (!index) return internal_failure("tail vector build: " + index.error().message());
-    return std::make_shared<const Index>(std::move(*index));
-  });
-}
-
-Result<UnitCells> Units::unit_cells(const NamespaceView& view, bool vector_leg,
-                                    bool sparse_leg) const {
   UnitCells cells;
-  if (vector_leg) {
-    KORVEL_TRY_ASSIGN(cells.tail_vector, tail_vector_cell(view));
-  }
-  if (sparse_leg) {
-    KORVEL_TRY_ASSIGN(cells.tail_impact, tail_impact_cell(view));
+  if (!vector_leg || !view.vector_dim) return cells;
+  for (const Tail::Run& run : view.tail.runs()) {
+    KORVEL_TRY(index, run.cells.vectors.get([&]() -> Result<std::shared_ptr<const Index>> {
+      vector::VectorSet vectors = vectors_of(run.docs);
+      if (vectors.size() == 0) return nullptr;
+      auto built = Index::create(std::move(vectors), metric_);
+      if (!built) return internal_failure("tail vector build: " + built.error().message());
+      return std::make_shared<const Index>(std::move(*built));
+    }));
+    if (index) cells.tail_vectors.push_back(std::move(index));
   }
   return cells;
 }

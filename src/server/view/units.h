@@ -59,14 +59,11 @@ class Units {
   // bucket.
   std::shared_ptr<storage::TextSource> bucket_text_source(const NamespaceView& view) const;
 
-  // Each is built once a tail, and nullptr when the tail has nothing for it.
-  static Result<std::shared_ptr<const TailIndex>> tail_segment_cell(const NamespaceView& view);
-  static Result<std::shared_ptr<const index::ImpactLane>> tail_impact_cell(
+  // Put together once a tail; nullptr for an empty one.
+  static Result<std::shared_ptr<const index::JoinedSegment>> tail_segment_cell(
       const NamespaceView& view);
-  Result<std::shared_ptr<const vector::FlatVectorIndex>> tail_vector_cell(
-      const NamespaceView& view) const;
-  // Those of the two above that a query's legs need.
-  Result<UnitCells> unit_cells(const NamespaceView& view, bool vector_leg, bool sparse_leg) const;
+  // What the vector leg needs, if the query has one.
+  Result<UnitCells> unit_cells(const NamespaceView& view, bool vector_leg) const;
 
   // NamespaceUnserveable if this node can't read every segment. Fetches none, and indexes no tail.
   Status check_serveable(const NamespaceView& view);
