@@ -8,6 +8,7 @@
 
 #include "base/total_order.h"
 #include "vector/ivf/ivf_lanes.h"
+#include "vector/ivf/open_choice.h"
 #include "vector/ivf/rabitq_scan.h"
 
 namespace korvel::vector {
@@ -21,10 +22,27 @@ constexpr float RANK_ROUNDING = 16 * ROUNDING;
 // relative bound does, and is too small to widen the bound of an ordinary rank.
 constexpr float LEAST_UNCERTAINTY = 1e-36F;
 
-// Arrays are padded to a multiple of this, so that the widest SIMD loop needs no remainder step.
-constexpr size_t PADDING = RabitqCodes::BLOCK;
+// Arrays are padded to whole blocks of codes, so that the loops over them need no remainder step.
+constexpr size_t PADDING = OpenChoice::PADDING;
+static_assert(PADDING == RabitqCodes::BLOCK);
 
-constexpr size_t padded(size_t count) { return (count + PADDING - 1) / PADDING * PADDING; }
+// What the bounds below are made of, beside ROUNDING. A 64-bit operation is off by 2^-53 of its
+// result at most, and products of two floats are exact in 64 bits. So a dot product of `dim` terms
+// is off by dim * 2^-53 times the two norms, whatever the order of its sum.
+
+// The inner product with the centroid: its sum here, and the defined one in another order, which is
+// 2^-52 in all, and as much again in reserve. The centroid is no longer than query and residual
+// together.
+constexpr double CENTROID_PRODUCT_ROUNDING = 0x1p-51;
+// Each of the `dim` components of a rotated vector is a dot product with a row of length 1. Three
+// vectors are rotated: the query, the centroid, and in the defined estimate their difference. Their
+// norms add up to no more than 2 (query + residual).
+constexpr double ROTATIONS_ROUNDING = 0x1p-52;
+// A quotient of floats that is subnormal is off by half of the least float, 2^-149, at most. Four
+// times that.
+constexpr double SUBNORMAL_QUOTIENT = 0x1p-148;
+// The sum of up to 2^16 sizes, which loses 2^-24 of itself with each of them.
+constexpr double SUM_OF_SIZES_ROUNDING = 0x1p-8;
 
 // What the ranks within one leaf need of the query and that leaf's centroid.
 struct LeafTerms {
@@ -56,77 +74,6 @@ struct RankTerms {
 
 namespace korvel::vector {
 namespace {
-
-// Two ranks that are more than this many times their greatest error apart stand in their true
-// order: twice, and an eighth more for rounding the limits themselves.
-constexpr float APART = 2.25F;
-
-// What is still open of a choice: the best `missing` of these candidates, each of whose ranks may
-// be off by `error`.
-struct OpenChoice {
-  std::vector<float> ranks;          // may be filled up behind those of the candidates
-  std::vector<uint32_t> candidates;  // ascending
-  size_t missing;
-  float error = 0;
-
-  void push_back(float rank, uint32_t candidate) {
-    ranks.push_back(rank);
-    candidates.push_back(candidate);
-  }
-
-  // Each of the first `count` ranks is that of the candidate with its number.
-  void number_candidates(size_t count) {
-    ranks.resize(count);
-    candidates.resize(count);
-    std::iota(candidates.begin(), candidates.end(), 0);
-  }
-
-  // Chooses what certainly belongs to the best, and leaves what may.
-  void settle(std::vector<uint32_t>& chosen) {
-    if (missing == 0) return;
-    const float reached = reached_by_missing();
-    OpenChoice left{.ranks = {}, .candidates = {}, .missing = missing, .error = error};
-    // The padding of `ranks` is -infinity and must stay below the limit.
-    const float limit = std::max(reached - APART * error, std::numeric_limits<float>::lowest());
-    std::vector<uint32_t> found(ranks.size());
-    found.resize(KORVEL_SIMD_CALL(find_at_least(ranks.data(), ranks.size(), limit, found.data())));
-    for (const uint32_t i : found) {
-      if (ranks[i] > reached + APART * error) {
-        chosen.push_back(candidates[i]);
-        --left.missing;
-      } else {
-        left.push_back(ranks[i], candidates[i]);
-      }
-    }
-    if (left.candidates.size() == left.missing) {
-      chosen.insert(chosen.end(), left.candidates.begin(), left.candidates.end());
-      left.missing = 0;
-    }
-    *this = std::move(left);
-  }
-
- private:
-  // The highest number that `missing` ranks reach.
-  float reached_by_missing() {
-    const size_t count = candidates.size();
-    ranks.resize(padded(count), -std::numeric_limits<float>::infinity());
-    const auto count_at_least = [&](float limit) {
-      return KORVEL_SIMD_CALL(count_at_least(ranks.data(), ranks.size(), limit));
-    };
-    float low = 0;
-    float high = 0;
-    KORVEL_SIMD_CALL(find_range(ranks.data(), count, low, high));
-    if (count_at_least(high) >= missing) return high;
-    // From here on `missing` ranks reach `low`, and fewer reach `high`.
-    for (;;) {
-      const auto middle = static_cast<float>((double{low} + high) / 2);
-      if (middle <= low || middle >= high) return low;
-      const size_t reached = count_at_least(middle);
-      (reached >= missing ? low : high) = middle;
-      if (reached == missing) return low;
-    }
-  }
-};
 
 // One search: run() chooses by the one-bit codes, and among those by the eight-bit codes. Either
 // choice ranks all candidates roughly and settles what the ranks make certain. For the few at the
@@ -183,8 +130,8 @@ class Search {
   RankTerms terms_for(const LeafTerms& leaf) const {
     const double residual_norm = leaf.residual_norm();
     const double products = query_norm_ * (query_norm_ + residual_norm);
-    // Where a code's factors are subnormal, their quotient keeps only a few significant bits.
-    const double slope_lost = residual_norm * 0x1p-148;
+    // The quotient of a code's factors is multiplied by a sum that is no larger than this norm.
+    const double slope_lost = residual_norm * SUBNORMAL_QUOTIENT;
     return {.metric = model_.metric,
             .query_dot_centroid = static_cast<float>(leaf.query_dot_centroid),
             .query_dot_centroid_size = static_cast<float>(std::abs(leaf.query_dot_centroid)),
@@ -192,7 +139,8 @@ class Search {
             .scale = 1,
             .uncertainty = LEAST_UNCERTAINTY,
             .least_uncertainty =
-                static_cast<float>(products * dim_ * 0x1p-51 + slope_lost) + LEAST_UNCERTAINTY};
+                static_cast<float>(products * dim_ * CENTROID_PRODUCT_ROUNDING + slope_lost) +
+                LEAST_UNCERTAINTY};
   }
 
   // Makes the rotated residual of the query and returns what the ranks by one-bit codes need.
@@ -205,11 +153,10 @@ class Search {
         rotated_query_.data(), centroids_[leaf.id].data(), residual_.size(), residual_.data()));
     // Both vectors were rotated and rounded, and not their rounded difference. What rounding that
     // leaves out is as long after the rotation as before, up to the errors of the matrix, and its
-    // components add up to at most the root of the dimension times that. The last term is for the
-    // 64-bit sums of the three rotations.
+    // components add up to at most the root of the dimension times that.
     const double residual_norm = leaf_terms.residual_norm();
-    const double lost =
-        2 * std::sqrt(dim_) * residual_norm + dim_ * dim_ * 0x1p-28 * (query_norm_ + residual_norm);
+    const double lost = 2 * std::sqrt(dim_) * residual_norm +
+                        dim_ * dim_ * ROTATIONS_ROUNDING / ROUNDING * (query_norm_ + residual_norm);
     residual_error_ = 1.01F * ROUNDING * (sizes + static_cast<float>(lost));
     RankTerms terms = terms_for(leaf_terms);
     terms.scale = static_cast<float>(space_.inv_sqrt_dim);
@@ -327,8 +274,10 @@ class Search {
   }
 
   // What the exact score of a vector can reach, by its eight-bit code and the rough sum with that.
-  // No number is left out that the code's factors lost when they were narrowed: in proportion to
-  // the sizes of the residuals, which `sizes` covers, or to those of the vectors.
+  // Half a step for each component is what the code leaves out; `sizes` is what that is multiplied
+  // by. The factors were narrowed to floats: the product with the centroid, which is no larger than
+  // both norms squared, and the vector's norm lose ROUNDING of themselves each, and what is
+  // subnormal loses less than the last term.
   double limit_of(const I8Factors& factors, double sum, double query_dot_centroid,
                   double sizes) const {
     const double vector_norm = factors.vector_norm;
@@ -338,7 +287,8 @@ class Search {
     const ScoreEstimate limited = to_score_space(
         model_.metric,
         {.score = factors.residual_dot_centroid + query_dot_centroid + factors.scale * sum,
-         .bound = 0.5 * factors.scale * sizes + 0x1p-23 * norms * norms + 0x1p-140 * (1 + sizes)},
+         .bound = 0.5 * factors.scale * sizes + 2 * ROUNDING * norms * norms +
+                  SUBNORMAL_LOST * (1 + sizes)},
         query_norm_, vector_norm);
     return limited.score + limited.bound;
   }
@@ -379,10 +329,14 @@ class Search {
       }
       if (!rank(factors, std::span(sums).subspan(begin), terms, &open.ranks[begin], open.error))
         return false;
-      // Each component is half a step off at most. The rest is what narrowed factors lose: a
-      // vector's residual is no longer than CODE_SIZE_MAX steps times the root of the dimension.
-      const double sizes = (1 + 0x1p-8) * leaf_terms.residual_total + 2 * double{sum_error} +
-                           0x1p-15 * std::sqrt(dim_) * (query_norm_ + leaf_terms.residual_norm());
+      // limit_of() takes half a step for each unit of this. So what is off by whole steps counts
+      // twice: the rough sum, and what the step lost when it was narrowed to a float, for a code is
+      // no longer than CODE_SIZE_MAX times the root of the dimension. The latter twice again, in
+      // reserve.
+      const double sizes = (1 + SUM_OF_SIZES_ROUNDING) * leaf_terms.residual_total +
+                           2 * double{sum_error} +
+                           4 * ROUNDING * CODE_SIZE_MAX * std::sqrt(dim_) *
+                               (query_norm_ + leaf_terms.residual_norm());
       for (size_t i = begin; i < end; ++i) {
         const IvfLeaf& leaf = *leaves_[slot].leaf;
         limits[i] = limit_of(leaf.entries[places[i].entry_index].i8, sums[i],
@@ -395,6 +349,7 @@ class Search {
   }
 
   static constexpr float CODE_SIZE_MAX = 128;
+  static constexpr double SUBNORMAL_LOST = 0x1p-140;
 
   const CentroidModel& model_;
   const RabitqSpace& space_;
