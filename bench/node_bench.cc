@@ -80,26 +80,37 @@ void ingest_and_seal(benchmark::State& state) {
   state.counters["node_cpu_s"] = cpu_seconds(loaded.node);
 }
 
+using QueryMaker = v1::QueryRequest (*)(std::mt19937_64&);
+
+// One of 300, each in some percent of the texts: more than the caches of a node with small segments
+// could hold if they didn't pack them.
+v1::QueryRequest common_word(std::mt19937_64& random) {
+  v1::QueryRequest request;
+  request.set_namespace_("docs");
+  request.add_terms(index::natural_word(90 + random() % 300));
+  return request;
+}
+
 // Returns how many were answered.
-uint64_t query_until(const Node& node, Clock::time_point end, uint64_t seed) {
+uint64_t query_until(const Node& node, QueryMaker make, Clock::time_point end, uint64_t seed) {
   const NodeClient client(node.url());
   std::mt19937_64 random(seed);
   uint64_t answered = 0;
-  for (; Clock::now() < end; ++answered) must(client.query(three_words(random)));
+  for (; Clock::now() < end; ++answered) must(client.query(make(random)));
   return answered;
 }
 
-void query(benchmark::State& state) {
+void query(benchmark::State& state, QueryMaker make) {
   Node& node = loaded_node(state).node;
   const auto callers = static_cast<size_t>(state.range(1));
-  query_until(node, Clock::now() + std::chrono::seconds(1), callers);  // fills the caches
+  query_until(node, make, Clock::now() + std::chrono::seconds(1), callers);  // fills the caches
   const double cpu_before = cpu_seconds(node);
   std::atomic<uint64_t> answered = 0;
   for (auto _ : state) {
     const auto end = Clock::now() + std::chrono::seconds(2);
     std::vector<std::jthread> threads;
     for (size_t i = 0; i < callers; ++i)
-      threads.emplace_back([&, i] { answered += query_until(node, end, 100 * callers + i); });
+      threads.emplace_back([&, i] { answered += query_until(node, make, end, 100 * callers + i); });
   }
   state.SetItemsProcessed(static_cast<int64_t>(answered));
   state.counters["node_cpu_ms_each"] =
@@ -132,7 +143,11 @@ void once(benchmark::internal::Benchmark* benchmark) {
 }
 
 BENCHMARK(ingest_and_seal)->Arg(16'384)->Arg(0)->Apply(once)->UseManualTime();
-BENCHMARK(query)->ArgsProduct({{16'384, 0}, {1, 8}})->Apply(once)->UseRealTime();
+BENCHMARK_CAPTURE(query, three_words, three_words)
+    ->ArgsProduct({{16'384, 0}, {1, 8}})
+    ->Apply(once)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(query, common_words, common_word)->Args({0, 8})->Apply(once)->UseRealTime();
 BENCHMARK(export_all)->Arg(16'384)->Arg(0)->Apply(once)->UseRealTime();
 BENCHMARK(start_with_full_journal)->Apply(once)->UseRealTime();
 

@@ -2,9 +2,9 @@
 // segments, by one caller and by eight. `items_per_second` is queries a second of all callers;
 // `peak_mib` is how far their first round raises the memory of the process, caches included.
 //
-// A benchmark goes round and round through 100 queries, all asked once before. "ids" is the ids and
-// scores alone, "hits" has passages and fields too. Half of the time goes into storing the five
-// namespaces: choose one by --benchmark_filter=^text/18/.
+// A benchmark goes round and round through 100 queries, or 300 where its name has "many", all asked
+// once before. "ids" is the ids and scores alone, "hits" has passages and fields too. Half of the
+// time goes into storing the five namespaces: choose one by --benchmark_filter=^text/18/.
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -39,6 +39,7 @@ constexpr size_t TEXTS = 280'000;
 constexpr size_t VECTORS = 200'000;
 constexpr uint32_t DIMENSION = 384;
 constexpr size_t QUERIES = 100;
+constexpr size_t MANY_QUERIES = 300;
 constexpr uint64_t K = 10;
 
 // The defaults of the settings.
@@ -88,7 +89,11 @@ class StoredNamespace {
     return *open;
   }
 
-  void set_budgets(uint64_t lane_cache_bytes, uint64_t prober_cache_bytes) {
+  void set_budgets(uint64_t base_cache_bytes, uint64_t lane_cache_bytes,
+                   uint64_t prober_cache_bytes) {
+    db_->base_cache().set_budget(base_cache_bytes);
+    // Empty, as if nobody had asked for the words of other benchmarks.
+    db_->lane_cache().set_budget(0);
     db_->lane_cache().set_budget(lane_cache_bytes);
     if (std::exchange(prober_cache_bytes_, prober_cache_bytes) != prober_cache_bytes) {
       probers_.emplace(prober_cache_bytes);
@@ -186,14 +191,16 @@ struct Workload {
   QueryMaker make;
   bool ids_only = true;
   bool pff = true;
+  size_t queries = QUERIES;
+  uint64_t base_cache_bytes = storage::SegmentBaseCache::DEFAULT_BUDGET_BYTES;
   uint64_t lane_cache_bytes = storage::LaneCache::DEFAULT_BUDGET_BYTES;
   uint64_t prober_cache_bytes = PROBER_CACHE_BYTES;
 };
 
-std::vector<QueryParams> make_queries(const Workload& workload, size_t count) {
+std::vector<QueryParams> make_queries(const Workload& workload) {
   std::mt19937 random(1);
   std::vector<QueryParams> queries;
-  while (queries.size() < count) {
+  while (queries.size() < workload.queries) {
     QueryParams& params = queries.emplace_back(workload.make(random));
     params.k = K;
     params.pff = workload.pff;
@@ -213,17 +220,19 @@ void repeat_queries(benchmark::State& state, const Layout& layout, const Workloa
                     Prepared& prepared) {
   std::call_once(prepared.once, [&] {
     prepared.stored = &StoredNamespace::get(layout);
-    prepared.queries = make_queries(workload, QUERIES);
-    prepared.stored->set_budgets(workload.lane_cache_bytes, workload.prober_cache_bytes);
+    prepared.queries = make_queries(workload);
+    prepared.stored->set_budgets(workload.base_cache_bytes, workload.lane_cache_bytes,
+                                 workload.prober_cache_bytes);
     // Its sampling would count as the queries' CPU time, so it ends before they are timed.
     const storage::PeakMemory memory;
     for (const auto& params : prepared.queries) prepared.stored->ask(params, workload.ids_only);
     prepared.peak_bytes = memory.bytes();
   });
-  size_t next = QUERIES * static_cast<size_t>(state.thread_index()) / 8;
+  size_t next = workload.queries * static_cast<size_t>(state.thread_index()) / 8;
   uint64_t candidates = 0;
   for (auto _ : state) {
-    candidates += prepared.stored->ask(prepared.queries[next++ % QUERIES], workload.ids_only);
+    candidates +=
+        prepared.stored->ask(prepared.queries[next++ % workload.queries], workload.ids_only);
   }
   state.SetItemsProcessed(state.iterations());
   state.counters["candidates"] = {static_cast<double>(candidates),
@@ -282,6 +291,14 @@ void add_words(const Layout& layout, const std::string& name, Words (*words)(std
   if (layout.segments == 18) {
     add(layout, {.name = name + "_small_cache", .make = text, .lane_cache_bytes = 1 << 20});
   }
+  if (layout.segments == 1108) {
+    for (const uint64_t mib : {32, 512}) {
+      add(layout, {.name = fmt::format("many_{}_{}mb", name, mib),
+                   .make = text,
+                   .queries = MANY_QUERIES,
+                   .lane_cache_bytes = mib << 20});
+    }
+  }
   add_ids_and_hits(layout, name + "_as_terms", [=](auto& random) {
     using coordinator::SelectionKind;
     return QueryParams{.terms = words(random),
@@ -291,6 +308,12 @@ void add_words(const Layout& layout, const std::string& name, Words (*words)(std
 
 void add_texts(const Layout& layout) {
   add_new_words(layout);
+  // What a node does whose documents need more memory than there is for them: room for a third.
+  if (layout.segments == 1108) {
+    add(layout, {.name = "word_small_base_cache",
+                 .make = [](auto& random) { return as_text(one_word(random)); },
+                 .base_cache_bytes = 3 << 20});
+  }
   add_words(layout, "word", one_word);
   add_words(layout, "five_words", five_words);
   add_words(layout, "phrase", phrase);
@@ -316,6 +339,10 @@ void add_vectors(const Layout& layout) {
   add_ids_and_hits(layout, "vector", nearest);
   // With room for all leaves of the index.
   add(layout, {.name = "vector_large_cache", .make = nearest, .prober_cache_bytes = 256 << 20});
+  // Without room for all probers.
+  if (layout.segments == 18) {
+    add(layout, {.name = "vector_small_cache", .make = nearest, .prober_cache_bytes = 8 << 20});
+  }
 }
 
 [[maybe_unused]] const bool registered = [] {

@@ -230,6 +230,19 @@ class TextSearchTest : public storage::SharedStorageTest {
     return documents;
   }
 
+  // Leaves room for a third of the segments' bases, and for few terms.
+  void shrink_caches(const UnitFixture& fixture) {
+    db_->base_cache().set_budget(0);
+    db_->base_cache().set_budget(storage::SegmentBaseCache::DEFAULT_BUDGET_BYTES);
+    fixture.open();
+    db_->base_cache().set_budget(db_->base_cache().size_bytes() / 3);
+    db_->lane_cache().set_budget(100'000);
+  }
+  void restore_caches() {
+    db_->base_cache().set_budget(storage::SegmentBaseCache::DEFAULT_BUDGET_BYTES);
+    db_->lane_cache().set_budget(storage::LaneCache::DEFAULT_BUDGET_BYTES);
+  }
+
   ProberCache probers_{1 << 20};
 };
 
@@ -266,8 +279,7 @@ TEST_F(TextSearchTest, AnswersAsAModelThatScoresEveryMatch) {
   EXPECT_GT(std::ranges::count_if(answers, [](const auto& answer) { return answer.matches > 10; }),
             std::ssize(answers) / 2);
 
-  // With a cache so small that it forgets postings all the time.
-  db_->lane_cache().set_budget(100'000);
+  shrink_caches(many);
   {
     constexpr size_t CALLERS = 8;
     std::vector<std::jthread> callers;
@@ -280,7 +292,35 @@ TEST_F(TextSearchTest, AnswersAsAModelThatScoresEveryMatch) {
       });
     }
   }
-  db_->lane_cache().set_budget(storage::LaneCache::DEFAULT_BUDGET_BYTES);
+  restore_caches();
+}
+
+TEST_F(TextSearchTest, AnswersAsTheModelBetweenWrites) {
+  const uint32_t seed = std::random_device()();
+  SCOPED_TRACE(fmt::format("seed {}", seed));
+  std::mt19937 random(seed);
+  const std::vector<IndexDocument> documents = ranking_corpus(seed);
+  const std::vector<QueryParams> requests = random_requests(documents, random);
+
+  UnitFixture fixture(*db_);
+  size_t sealed = 0;
+  for (size_t count = 80; count <= 80 * 15; count += 80) {
+    if (random() % 4 != 0) {
+      fixture.add_segment(std::span(documents).subspan(sealed, count - sealed));
+      sealed = count;
+    }
+    fixture.set_tail(std::span(documents).subspan(sealed, count - sealed));
+    shrink_caches(fixture);
+    PlainModel model({documents.begin(), documents.begin() + static_cast<ptrdiff_t>(count)});
+    for (int i = 0; i < 12; ++i) {
+      const QueryParams request = requests[random() % requests.size()];
+      const auto outcome = run(fixture, request);
+      ASSERT_TRUE(outcome) << describe(request) << ": " << outcome.error().message();
+      expect_answer(fixture, request, model.answer(request, outcome->analyzed_terms));
+      if (HasFailure()) return;
+    }
+    restore_caches();
+  }
 }
 
 // Parameters and statistics under which frequencies bound nothing, and terms that are not those of

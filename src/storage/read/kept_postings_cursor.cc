@@ -47,6 +47,14 @@ std::expected<std::span<const uint32_t>, IndexError> KeptPostingsCursor::positio
 }
 
 std::expected<void, IndexError> KeptPostingsCursor::keep_positions() const {
+  // Another cursor of the same term may have read them since this one was made.
+  SegmentTerms& terms = *segment_.base().terms;
+  const auto known = terms.find(term_, TermPart::Postings);
+  if (known && known->postings != nullptr && known->postings->has_positions()) {
+    postings_->set_positions(known->postings->view().positions);
+    return {};
+  }
+
   const algebra::PostingList list = postings_->view();
   std::vector<uint32_t> all;
   all.reserve(list.offsets.back());
@@ -60,7 +68,7 @@ std::expected<void, IndexError> KeptPostingsCursor::keep_positions() const {
     all.insert(all.end(), positions.begin(), positions.end());
   }
   postings_->set_positions(all);
-  segment_.base().terms->extend(term_, [&](TermEntry& entry) { entry.postings = postings_; });
+  terms.extend(term_, [&](TermEntry& entry) { entry.postings = postings_; });
   return {};
 }
 
