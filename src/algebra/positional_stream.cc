@@ -26,7 +26,9 @@ uint32_t PositionalStream<Matcher>::find_doc(uint32_t target) {
 
 template <typename Matcher>
 WindowList PositionalStream<Matcher>::load_windows() {
+  constexpr size_t WINDOWS_BETWEEN_CHECKS = 1024;
   while (append_next()) {
+    if (buffer_.size() % WINDOWS_BETWEEN_CHECKS == 0 && is_over()) break;
   }
   return buffer_.view();
 }
