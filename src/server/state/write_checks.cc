@@ -40,7 +40,7 @@ Status check_text(std::string_view text) {
   if (text.size() <= UNCOUNTED_TEXT_BYTES_MAX) return {};
   // The version that skips nothing has the most tokens, and so the most sentences.
   constexpr uint32_t PLAIN_ANALYZER = 2;
-  const std::vector<index::StructureSpan> structure =
+  const index::StructureList structure =
       index::structure::build(text, index::analyze::analyze(PLAIN_ANALYZER, text));
   KORVEL_TRY_VOID(check_limit(base::LimitKind::StructureInstances, structure.size(),
                               STORED_LIMITS.max_elements));

@@ -307,8 +307,9 @@ TEST(LaneValues, StructuresRoundTrip) {
 
   // Only the last sentences go.
   std::vector<index::StructureSpan> more = spans;
-  for (const uint16_t kind : {2, 1, 2, 2}) more.push_back({"", 0, {}, {}, kind, 0});
+  for (const uint16_t kind : {2, 1, 2, 2}) more.push_back({"", 0, {}, {{1, 2}}, kind, 0});
   std::string cut = encoded(put_structures, more);
+  EXPECT_EQ(structure_bytes(more), cut.size());
   cut_last_sentences(cut);
   more.resize(more.size() - 2);
   EXPECT_EQ(decode_structures(cut).value(), more);

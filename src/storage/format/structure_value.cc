@@ -61,9 +61,10 @@ void put_structures(std::string& out, std::span<const index::StructureSpan> span
   }
 }
 
-uint64_t structure_bytes(std::span<const index::StructureSpan> spans) {
-  uint64_t bytes = sizeof(uint32_t);
-  for (const index::StructureSpan& span : spans) {
+uint64_t structure_bytes(const index::StructureList& spans) {
+  const uint64_t sentences = spans.size() - spans.sections().size();
+  uint64_t bytes = sizeof(uint32_t) + sentences * (SPAN_BYTES_MIN + RANGE_BYTES + PARENT_BYTES);
+  for (const index::StructureSpan& span : spans.sections()) {
     bytes += SPAN_BYTES_MIN + span.label.size() + (span.heading ? RANGE_BYTES : 0) +
              (span.body ? RANGE_BYTES : 0) + (span.parent ? PARENT_BYTES : 0);
   }

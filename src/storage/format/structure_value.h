@@ -17,7 +17,7 @@ namespace korvel::storage {
 
 void put_structures(std::string& out, std::span<const index::StructureSpan> spans);
 // How long that value would be.
-uint64_t structure_bytes(std::span<const index::StructureSpan> spans);
+uint64_t structure_bytes(const index::StructureList& spans);
 
 Result<std::vector<index::StructureSpan>> decode_structures(std::string_view value,
                                                             const DecodeLimits& limits = {});
