@@ -145,12 +145,15 @@ Result<uint64_t> Engine::text_elided_segment_count() {
 
 bool Engine::serving_ready() { return residency() == nullptr || residency()->hydration_ready(); }
 
-uint64_t Engine::refresh_roots() { return parts_->refresh ? parts_->refresh->refresh_roots() : 0; }
+uint64_t Engine::refresh_roots() {
+  if (!parts_->refresh) return 0;
+  const uint64_t refreshed = parts_->refresh->refresh_roots();
+  unmount_stale_parts(parts_->mounts.get(), parts_->views, parts_->segments);
+  return refreshed;
+}
 
 void Engine::hydrator_pass() {
   if (residency() == nullptr) return;
-  refresh_roots();
-  unmount_stale_parts(parts_->mounts.get(), parts_->views, parts_->segments);
   const Result<std::vector<SharedView>> views = list_namespaces();
   if (!views) return;
   std::vector<NamespaceSegments> listed;

@@ -59,8 +59,8 @@ class Engine {
   Engine(const Engine&) = delete;
   Engine& operator=(const Engine&) = delete;
 
-  // Both once, before the node serves. With a bucket: the WAL flusher, the heartbeat, the hydrator
-  // and, for a writer, the lease renewer. Without one there are none.
+  // Both once, before the node serves. With a bucket: the WAL flusher, the heartbeat, the refresh
+  // of roots, the hydrator and, for a writer, the lease renewer. Without one there are none.
   Status start_jobs();
   // Without a sealer every seal that is due runs inside the write that makes it so.
   Status start_sealer(uint64_t workers, uint64_t depth);
@@ -122,9 +122,11 @@ class Engine {
   bool serving_ready();
 
   // One pass each of the jobs of start_jobs(); nothing without a bucket.
-  // Follows the roots that other nodes have published. Returns the number of views replaced.
+  // Follows the roots that other nodes have published, and lets go of the shared tier's tables that
+  // none of them lists any more. Returns the number of views replaced. It asks no peer.
   uint64_t refresh_roots();
-  // Refreshes, fetches what placement gives this node, and evicts what it gives to others.
+  // Fetches what placement gives this node, and evicts what it gives to others. Silent peers can
+  // hold it up for minutes.
   void hydrator_pass();
   void renew_leases();
 

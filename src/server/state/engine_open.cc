@@ -20,6 +20,7 @@ namespace {
 using std::chrono::nanoseconds;
 
 constexpr std::chrono::seconds STARTUP_HYDRATION_BUDGET{30};
+constexpr std::chrono::seconds REFRESH_INTERVAL{5};
 constexpr std::chrono::seconds HYDRATOR_INTERVAL{5};
 constexpr std::chrono::milliseconds TENURES_INTERVAL{500};
 
@@ -91,7 +92,7 @@ Engine::Parts::Parts(EngineOptions given_options, const base::Clock& given_clock
       reconciler(options, clock, *storage, cas.get(), residency.get(), mounts.get(), journal, views,
                  publisher, dedup),
       refresh(cas ? std::make_unique<RootRefresh>(*cas, views, reconciler) : nullptr),
-      renewer(cas ? std::make_unique<LeaseRenewer>(*cas, views, reconciler) : nullptr),
+      renewer(cas ? std::make_unique<LeaseRenewer>(*cas, clock, views, reconciler) : nullptr),
       segments(options, *storage, bucket(), metrics),
       seals(options, clock, cas.get(), journal, views, publisher, dedup, reconciler, segments),
       writer(options, clock, metrics, cas.get(), journal, views, dedup, reconciler, renewer.get(),
@@ -115,11 +116,15 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
   auto parts =
       std::make_unique<Parts>(std::move(options), environment.clock, std::move(id), std::move(db),
                               std::move(cas), manifest.checkpoint_generation);
-  KORVEL_TRY_VOID(parts->reconciler.open_views(manifest));
+  // One request that fails for the moment must not end a start that makes thousands.
+  if (parts->cas) parts->bucket()->store().set_patient(true);
+  const Status opened = parts->reconciler.open_views(manifest);
+  if (parts->cas) parts->bucket()->store().set_patient(false);
+  KORVEL_TRY_VOID(opened);
   if (parts->cas) {
     KORVEL_TRY(views, parts->views.list());
-    for (const SharedView& view : views)
-      if (!view->tail.empty() && is_writer_node(parts->options)) parts->renewer->keep(view->name);
+    if (is_writer_node(parts->options))
+      for (const SharedView& view : views) parts->renewer->keep_if_unsealed(*view);
     unmount_stale_parts(parts->mounts.get(), parts->views, parts->segments);
     hydrate_at_open(views, *parts->residency, parts->mounts.get(), parts->options, parts->clock);
   }
@@ -141,6 +146,8 @@ Status Engine::start_jobs() {
   constexpr auto AT_ONCE = JobHandle::FirstPass::AtOnce;
   KORVEL_TRY_VOID(keep(parts_->cas->spawn_wal_flush()));
   KORVEL_TRY_VOID(keep(parts_->membership->start_heartbeat()));
+  KORVEL_TRY_VOID(keep(JobHandle::start("korvel-refresh", REFRESH_INTERVAL, AT_ONCE,
+                                        [this](const StopFlag&) { refresh_roots(); })));
   KORVEL_TRY_VOID(keep(JobHandle::start("korvel-hydrator", HYDRATOR_INTERVAL, AT_ONCE,
                                         [this](const StopFlag&) { hydrator_pass(); })));
   if (!is_writer_node(parts_->options)) return {};

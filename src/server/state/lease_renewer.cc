@@ -10,14 +10,25 @@
 #include "server/bucket/cas_state.h"
 
 namespace korvel::server {
+namespace {
+
+// After a write a namespace keeps its writer for so many times as long as a lease lasts.
+constexpr int LEASES_KEPT = 10;
+
+}  // namespace
 
 std::chrono::milliseconds LeaseRenewer::interval() const {
   return std::max(cas_.options().lease_time / 3, std::chrono::milliseconds(500));
 }
 
 void LeaseRenewer::keep(const std::string& name) {
+  const std::chrono::nanoseconds now = clock_.monotonic();
   const std::lock_guard lock(mutex_);
-  kept_.insert(name);
+  kept_[name] = now;
+}
+
+void LeaseRenewer::keep_if_unsealed(const NamespaceView& view) {
+  if (has_unsealed(view)) keep(view.name);
 }
 
 bool LeaseRenewer::keeps(const std::string& name) const {
@@ -29,7 +40,7 @@ void LeaseRenewer::renew_leases() {
   Names names;
   {
     const std::lock_guard lock(mutex_);
-    names = kept_;
+    for (const auto& [name, written_at] : kept_) names.insert(name);
   }
   for_each(names, [&](const std::string& name) -> Status {
     KORVEL_TRY(renewed, renew_tenure(name));
@@ -64,7 +75,7 @@ void LeaseRenewer::for_each(const Names& names,
 
 Result<bool> LeaseRenewer::renew_tenure(const std::string& name) {
   KORVEL_TRY(view, views_.find(name));
-  if (!view || !view->in_tenure) return false;
+  if (!view || !view->in_tenure || may_let_go(*view)) return false;
   const Status renewed = cas_.confirm_writer(name, view->epoch);
   if (renewed || renewed.error().is<ServerError::NotWriter>()) return renewed.has_value();
   return std::unexpected(renewed.error());
@@ -73,14 +84,32 @@ Result<bool> LeaseRenewer::renew_tenure(const std::string& name) {
 Status LeaseRenewer::begin_tenure(const std::string& name) {
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(known, views_.find(name));
-  if (known) {
+  if (known && !may_let_go(*known)) {
     const Result<SharedView> view = reconciler_.writable_view(gate);
     if (view) return {};
+    const auto* refusal = view.error().as<ServerError::NotWriter>();
+    // Nothing is wrong while another node writes: either this one lets go once it has seen that, or
+    // it has documents to wait with.
+    if (refusal != nullptr && !refusal->holder_addr.empty()) return {};
     if (!view.error().is<ServerError::NamespaceNotFound>()) return std::unexpected(view.error());
   }
   const std::lock_guard lock(mutex_);
   kept_.erase(name);
   return {};
+}
+
+bool LeaseRenewer::has_unsealed(const NamespaceView& view) const {
+  // What it shows of the tail is then the other writer's to seal.
+  return view.written_elsewhere ? reconciler_.hides_documents(view) : !view.tail.empty();
+}
+
+bool LeaseRenewer::may_let_go(const NamespaceView& view) const {
+  if (has_unsealed(view)) return false;
+  if (view.written_elsewhere) return true;
+  const std::lock_guard lock(mutex_);
+  const auto kept = kept_.find(view.name);
+  return kept == kept_.end() ||
+         clock_.monotonic() - kept->second >= LEASES_KEPT * cas_.options().lease_time;
 }
 
 }  // namespace korvel::server

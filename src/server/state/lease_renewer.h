@@ -1,11 +1,14 @@
-// Keeps a writer's leases alive between its writes, so that a quiet namespace keeps its writer and
-// its epoch: those of the namespaces that it has written, or found a tail of when it opened.
+// Keeps a writer's leases alive between its writes, so that a namespace keeps its writer and its
+// epoch: those of the namespaces that it has written, or found unsealed documents of when it
+// opened. It lets go of one that has been at rest for long, or that another node writes; the next
+// write takes the lease again.
 //
 // Threads: any, but one at a time for each of renew_leases() and begin_tenures(). Its lock is taken
 // last and held for a moment.
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
@@ -17,21 +20,24 @@ namespace korvel::server {
 
 class LeaseRenewer {
  public:
-  LeaseRenewer(CasState& cas, ViewTable& views, Reconciler& reconciler)
-      : cas_(cas), views_(views), reconciler_(reconciler) {}
+  LeaseRenewer(CasState& cas, const base::Clock& clock, ViewTable& views, Reconciler& reconciler)
+      : cas_(cas), clock_(clock), views_(views), reconciler_(reconciler) {}
 
   // A third of the lease's time, and at least half a second.
   std::chrono::milliseconds interval() const;
 
-  // Until the namespace is gone.
+  // At each write, by the holder of the gate.
   void keep(const std::string& name);
+  // At the start: does nothing for a namespace that needs no writer.
+  void keep_if_unsealed(const NamespaceView& view);
   bool keeps(const std::string& name) const;
 
   // One pass each of two jobs, for beginning a tenure can take longer than a lease lasts. Failures
   // are logged.
   // Makes no request for a lease that is fresh, and waits for no gate.
   void renew_leases();
-  // For the namespaces that the last passes of renew_leases() have found without.
+  // For the namespaces that the last passes of renew_leases() have found without a tenure, or in no
+  // need of one.
   void begin_tenures();
 
  private:
@@ -42,12 +48,17 @@ class LeaseRenewer {
   Result<bool> renew_tenure(const std::string& name);
   Status begin_tenure(const std::string& name);
 
+  // Whether documents of this node wait until it is the writer.
+  bool has_unsealed(const NamespaceView& view) const;
+  bool may_let_go(const NamespaceView& view) const;
+
   CasState& cas_;
+  const base::Clock& clock_;
   ViewTable& views_;
   Reconciler& reconciler_;
 
-  mutable std::mutex mutex_;  // guards the two below
-  Names kept_;
+  mutable std::mutex mutex_;                              // guards the two below
+  std::map<std::string, std::chrono::nanoseconds> kept_;  // by name: when last written (monotonic)
   Names without_tenure_;
 };
 

@@ -65,6 +65,11 @@ class SharedTierNodes : public ::testing::Test {
     EXPECT_EQ(ids, written_);
   }
 
+  // What the jobs of a node do every few seconds.
+  static void follow(TestEngine& node) {
+    node->refresh_roots();
+    node->hydrator_pass();
+  }
   static std::vector<storage::MountedPartition> mounted(TestEngine& node) {
     return node->storage().mounted_partitions().value();
   }
@@ -88,7 +93,7 @@ TEST_F(SharedTierNodes, ADiscoveredNamespaceIsMountedAndTakesNoDisk) {
   writer_.create("late");
   seal(writer_, "late");
   expect_all_documents(reader, "late");
-  reader->hydrator_pass();
+  follow(reader);
   EXPECT_TRUE(reader->serving_ready());
   EXPECT_EQ(mounted(reader), mounted(writer_));
   EXPECT_EQ(bundles_fetched(reader), 0);
@@ -100,7 +105,7 @@ TEST_F(SharedTierNodes, ANewDayIsMountedAndANewSegmentOfAnOldOneIsFetched) {
   seal(writer_);
   clock_.advance(24h);
   seal(writer_);
-  reader->hydrator_pass();
+  follow(reader);
   expect_all_documents(reader);
   EXPECT_EQ(mounted(reader).size(), 2);
   EXPECT_EQ(bundles_fetched(reader), 1);
@@ -113,11 +118,11 @@ TEST_F(SharedTierNodes, ReplacedTablesAreUnmountedOnceNobodyReadsThem) {
                                            reader.view("ns")->sealed()[0].record.segment);
   merge_and_drop_the_inputs();
   ASSERT_NE(mounted(writer_), old_tables);
-  reader->hydrator_pass();
+  follow(reader);
   EXPECT_EQ(mounted(reader), old_tables);
 
   open.value().reset();
-  reader->hydrator_pass();
+  follow(reader);
   EXPECT_NE(mounted(reader), old_tables);
   collect_garbage();
   expect_all_documents(reader);
@@ -152,7 +157,7 @@ TEST_F(SharedTierNodes, RetentionAndDeletionUnmountOnEveryNode) {
   must(writer_->set_retention("ns", 0, UINT64_MAX));
   must(writer_->delete_namespace("other", true));
   for (TestEngine* node : {&writer_, &reader}) {
-    (*node)->hydrator_pass();
+    follow(*node);
     EXPECT_THAT(mounted(*node), IsEmpty());
   }
 }
@@ -170,7 +175,7 @@ TEST_F(SharedTierNodes, TheTablesOfASealThatFailedAreUnmounted) {
   std::filesystem::rename(tree + ".aside", tree);
   ASSERT_NE(mounted(writer_), named);
 
-  writer_->hydrator_pass();
+  follow(writer_);
   EXPECT_EQ(mounted(writer_), named);
   collect_garbage();
   writer_.seal_all("ns");
@@ -184,7 +189,7 @@ TEST_F(SharedTierNodes, ATimeBucketWithAnAbsentSegmentIsNotPublished) {
   ASSERT_TRUE(storage::gc::purge_segment(writer_->storage(), evicted));
   seal(writer_);
   EXPECT_THAT(parts(writer_), IsEmpty());
-  writer_->hydrator_pass();
+  follow(writer_);
   EXPECT_THAT(mounted(writer_), IsEmpty());
   collect_garbage();
   expect_all_documents(writer_);
@@ -225,7 +230,7 @@ TEST_F(SharedTierNodes, ABranchMountsItsOwnSegmentsAndOutlivesTheTablesOfItsSour
   must(writer_->branch_namespace("ns", "branch"));
   seal(writer_, "branch");
   must(writer_->set_retention("ns", 0, UINT64_MAX));
-  writer_->hydrator_pass();
+  follow(writer_);
   collect_garbage();
   TestEngine reader = start("reader");
   for (TestEngine* node : {&writer_, &reader}) {

@@ -1,0 +1,67 @@
+// The start of a node on a bucket: what must not end it, and what its jobs must not wait for.
+#include <gmock/gmock.h>
+
+#include "objstore/s3_store.h"
+#include "objstore/testing/s3_test_server.h"
+#include "server/bucket/node_record.h"
+#include "server/testing/bucket_fixture.h"
+#include "server/testing/engine_fixture.h"
+#include "server/testing/silent_peer.h"
+
+namespace korvel::server {
+namespace {
+
+using Fault = objstore::S3TestServer::Fault;
+
+TEST(EngineOpenTest, NoSingleFailedRequestEndsAStart) {
+  objstore::S3TestServer service;
+  const auto bucket = objstore::open_s3_store(service.config(), {.first_pause = {}}).value();
+  TestEngine node(bucket_node_options("a"), {.store = bucket});
+  node.create("ns", CommitMode::S3);
+  node.write("ns", {"sealed"});
+  node.seal_all("ns");
+  node.write("ns", {"logged"});
+
+  service.take_requests();
+  node.restart();
+  const size_t requests = service.take_requests().size();
+  EXPECT_GT(requests, 3);
+  for (size_t i = 0; i < requests; ++i) {
+    std::vector<Fault> faults(i, Fault::None);
+    faults.push_back(Fault::Unavailable);
+    service.fail_next(faults);
+    const Status started = node.try_restart();
+    ASSERT_TRUE(started) << "request " << i << ": " << started.error().message();
+    ASSERT_EQ(node.exported_ids("ns"), (DocIds{"sealed", "logged"}));
+  }
+}
+
+class JobsTest : public BucketTest {};
+
+TEST_F(JobsTest, ASilentPeerHoldsUpNoNewsOfOtherWriters) {
+  SilentPeer peer;
+  put("c/i/nodes/peer",
+      NodeRecord{.node = "peer", .addr = peer.address(), .wall_ms = UINT64_MAX}.encode());
+  TestEngine writer(bucket_node_options("writer"), {.store = store_});
+  writer.create("ns", CommitMode::S3);
+  EngineOptions options = bucket_node_options("reader");
+  options.p2p_hydration = true;
+  TestEngine reader(std::move(options), {.store = store_});
+
+  writer.write("ns", {"fetched"});
+  writer.seal_all("ns");
+  EXPECT_EQ(reader->refresh_roots(), 1);
+  must(reader->start_jobs());
+  ASSERT_TRUE(peer.is_asked(60'000)) << "for the segment";
+  writer.write("ns", {"news"});
+  writer.seal_all("ns");
+  // The peer is waited for for 20 seconds, and roots are looked at every 5.
+  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(18);
+  while (reader.view("ns")->sealed().size() < 2 && std::chrono::steady_clock::now() < patience)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(reader.view("ns")->sealed().size(), 2);
+  peer.die();
+}
+
+}  // namespace
+}  // namespace korvel::server

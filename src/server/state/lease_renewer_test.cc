@@ -1,0 +1,92 @@
+// Which namespaces a writer keeps the leases of. reconciler_test.cc has how it does that.
+#include <gmock/gmock.h>
+
+#include "server/testing/bucket_fixture.h"
+#include "server/testing/engine_fixture.h"
+
+namespace korvel::server {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::Key;
+using ::testing::Not;
+
+class LeaseRenewerTest : public BucketTest {
+ protected:
+  TestEngine start(std::string holder) {
+    return TestEngine(bucket_node_options(std::move(holder)), {clock_, store_});
+  }
+
+  static void renew_for(std::chrono::seconds time, TestEngine& node, base::ManualClock& clock) {
+    for (auto passed = 0s; passed < time; passed += 3s) {
+      node->renew_leases();
+      clock.advance(3s);
+    }
+  }
+  static std::map<std::string, CommitMode> written_by(TestEngine& node) {
+    return must(node->namespace_names());
+  }
+
+  TestEngine a_ = start("a");
+  TestEngine b_ = start("b");
+};
+
+TEST_F(LeaseRenewerTest, ANamespaceAtRestIsLetGoUntilItsNextWrite) {
+  for (const char* name : {"sealed", "unsealed"}) {
+    a_.create(name, CommitMode::S3);
+    a_.write(name, {"a1"});
+  }
+  a_.seal_all("sealed");
+  renew_for(90s, a_, clock_);
+  EXPECT_THAT(written_by(a_), ElementsAre(Key("sealed"), Key("unsealed")));
+  renew_for(30s, a_, clock_);
+  EXPECT_THAT(written_by(a_), ElementsAre(Key("unsealed")));
+  a_.restart();
+  renew_for(30s, a_, clock_);
+  EXPECT_THAT(written_by(a_), ElementsAre(Key("unsealed")));
+
+  a_.write("sealed", {"a2"});
+  renew_for(120s, a_, clock_);
+  EXPECT_THAT(written_by(a_), ElementsAre(Key("sealed"), Key("unsealed")));
+}
+
+TEST_F(LeaseRenewerTest, AFormerWriterDoesNotTakeTheLeaseBackUnasked) {
+  a_.create("ns", CommitMode::S3);
+  a_.write("ns", {"a1"});
+  clock_.advance(PAST_THE_LEASE);
+  b_.write("ns", {"b1"});
+  a_->refresh_roots();
+  a_->renew_leases();
+  store_->take_requests();
+  clock_.advance(PAST_THE_LEASE);
+  a_->renew_leases();
+  EXPECT_THAT(store_->take_requests(), IsEmpty());
+  // Nor after a restart, when it finds the documents in the log.
+  a_.restart();
+  a_->renew_leases();
+  EXPECT_THAT(written_by(a_), IsEmpty());
+}
+
+TEST_F(LeaseRenewerTest, AFormerWriterWaitsWithDocumentsThatOnlyItHas) {
+  for (const bool restarts : {false, true}) {
+    const std::string name = restarts ? "restarted" : "running";
+    a_.create(name);
+    a_.write(name, {"a1"});
+    clock_.advance(PAST_THE_LEASE);
+    b_.write(name, {"b1"});
+    if (restarts) a_.restart();
+    a_->refresh_roots();
+    a_->renew_leases();
+    EXPECT_THAT(a_.exported_ids(name), Not(Contains("a1")));
+    clock_.advance(PAST_THE_LEASE);
+    a_->renew_leases();
+    EXPECT_THAT(written_by(a_), Contains(Key(name)));
+    EXPECT_THAT(a_.exported_ids(name), Contains("a1"));
+  }
+}
+
+}  // namespace
+}  // namespace korvel::server
