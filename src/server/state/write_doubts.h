@@ -42,6 +42,8 @@ class WriteDoubts {
   void forget(const WriteGate& gate);
 
  private:
+  // Fetches the segments that it needs, although the gate is held: whatever came before the answer
+  // could seal or drop the proof.
   Result<bool> is_sealed(const NamespaceView& view, const index::DocVersionId& version) const;
 
   storage::StorageDb& storage_;

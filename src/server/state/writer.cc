@@ -11,8 +11,9 @@
 namespace korvel::server {
 namespace {
 
-// Ends the tenure unless the write gets as far as its view. Otherwise the log might hold documents
-// that the view does not, and the next write would give their identities out again.
+// Ends the tenure unless the write gets as far as its view, and remembers that it may be stored.
+// Otherwise the log might hold documents that the view does not, and the next write would give
+// their identities out again.
 class UnfinishedWrite {
  public:
   // `cas` is nullptr without a bucket.
