@@ -1,5 +1,5 @@
 // The nodes of the manifest tree, which lists a namespace's sealed segments in the bucket: one
-// index names a leaf for each bucket of segments. A node never changes and is addressed by the
+// index names a leaf for each time bucket of segments. A node never changes and is addressed by the
 // digest of its bytes, so that equal parts of successive states are the same objects.
 #pragma once
 
@@ -27,6 +27,10 @@ struct LeafSegment {
   uint64_t writer_epoch = 0;                  // of the publisher's lease
   std::optional<base::ContentDigest> bundle;  // names the segment's bundle; older nodes have none
   std::string record;                         // the segment record in its standalone form
+
+  // A namespace that has lost all its segments has one entry that stands for none. It only keeps
+  // the publisher's value and epoch.
+  bool is_placeholder() const { return doc_count == 0 && !bundle; }
 
   bool operator==(const LeafSegment&) const = default;
 };

@@ -335,6 +335,20 @@ TEST_F(CasStateTest, ARootResolvesToWhatWasPublished) {
   EXPECT_EQ(root.schema, "descriptor");
 }
 
+TEST_F(CasStateTest, ARootThatHasLostItsSegmentsKeepsItsFloor) {
+  must(seal(31));
+  published_.segments = {};
+  published_.replaces = must(a_->publish_root("docs", published_));
+  must(a_->branch("docs", "fork", must(a_->ensure_writer("fork", S3, 2))));
+  for (int run = 0; run < 2; ++run) must(bucket_gc::collect(bucket_, clock_, 0ms));
+  for (const char* name : {"docs", "fork"}) {
+    const ResolvedRoot root = *look(name).root;
+    EXPECT_THAT(root.segments, IsEmpty());
+    EXPECT_THAT(root.buckets, IsEmpty());
+    EXPECT_EQ(std::tuple(root.next_position, root.writer_epoch), std::tuple(31u, 1u));
+  }
+}
+
 TEST_F(CasStateTest, ATreeThatIsReplacedAndCollectedDuringAReadIsReadAnew) {
   must(seal(1));
   const auto replace_and_collect = [&] {

@@ -36,7 +36,8 @@ struct ResolvedRoot {
   uint64_t incarnation = 0;             // the epoch of its publisher
   std::vector<SealedSegment> segments;  // by cluster key, then by slot
   PartBuckets buckets;                  // has every cluster key of the segments
-  // The documents below it are in the segments. 0 if there are no segments.
+  // The documents below it are in the segments, or were until retention dropped them. 0 if nothing
+  // was ever sealed.
   uint64_t next_position = 0;
   uint64_t writer_epoch = 0;  // the highest that a segment was published under
   uint64_t ttl_ms = 0;

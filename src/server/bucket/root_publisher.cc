@@ -90,7 +90,16 @@ class RootObjects {
   std::vector<Object> others_;
 };
 
-std::vector<LeafSegment> leaf_entries(const RootPublication& publication) {
+// Keeps the floor of a namespace whose segments are all gone: below it, what journals and logs
+// still hold must not come back. It has a record, for nodes that take it for a segment.
+LeafSegment placeholder(const std::string& name, const RootPublication& publication) {
+  return {.publisher_value = publication.next_position,
+          .writer_epoch = publication.epoch,
+          .record = storage::region_manifest::encode_standalone_record(
+              {.segment = {.namespace_name = name}})};
+}
+
+std::vector<LeafSegment> leaf_entries(const std::string& name, const RootPublication& publication) {
   std::vector<LeafSegment> entries;
   entries.reserve(publication.segments.size());
   for (const auto& [record, bundle] : publication.segments) {
@@ -102,6 +111,8 @@ std::vector<LeafSegment> leaf_entries(const RootPublication& publication) {
                        .bundle = bundle,
                        .record = storage::region_manifest::encode_standalone_record(record)});
   }
+  const bool ever_sealed = publication.next_position > 1;
+  if (entries.empty() && ever_sealed) entries.push_back(placeholder(name, publication));
   return entries;
 }
 
@@ -146,7 +157,7 @@ Result<RootVersion> RootPublisher::publish_root(const std::string& name,
   root.commit_mode = commit_mode_tag(publication.commit_mode);
   root.retention_ttl_ms = publication.ttl_ms;
   root.analyzer_version = publication.analyzer_version;
-  root.segments_root = objects.add_tree(leaf_entries(publication), publication.buckets);
+  root.segments_root = objects.add_tree(leaf_entries(name, publication), publication.buckets);
   KORVEL_TRY_ASSIGN(root.stats,
                     objects.add(encode_stats_snapshot(publication.stats), object_keys::stats_key,
                                 "publishing stats snapshot", replaced.stats));

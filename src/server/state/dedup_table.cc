@@ -13,12 +13,22 @@ namespace korvel::server {
 
 using storage::DedupRecord;
 
+namespace {
+
+// Numbers alone don't tell: a tenure may begin below those that the former one has lost. A write
+// without documents has no version and counts as old, for it does no harm when it is repeated.
+index::DocVersionId first_version_of(const DedupRecord& record) {
+  return record.doc_versions.empty() ? index::DocVersionId() : record.doc_versions.front();
+}
+
+}  // namespace
+
 DedupTable::DedupTable(storage::StorageDb& storage, uint64_t history)
     : storage_(storage), history_(std::max<uint64_t>(history, 1)) {}
 
 Status DedupTable::load(const WriteGate& gate) {
   KORVEL_TRY(stored, storage::dedup::load_records(storage_, gate.name()));
-  std::ranges::sort(stored, std::greater(), &DedupRecord::first_log_position);
+  std::ranges::sort(stored, std::greater(), first_version_of);
   if (stored.size() > history_) stored.resize(history_);
   KORVEL_TRY(guard, lock_.lock());
   for (DedupRecord& record : stored) {
@@ -71,8 +81,7 @@ Status DedupTable::remove_through_epoch(const WriteGate& gate, uint64_t epoch_ma
   KORVEL_TRY(stored, storage::dedup::load_records(storage_, gate.name()));
   storage::DedupChange change;
   for (DedupRecord& record : stored) {
-    // A write without documents shows no epoch, and does no harm when it is repeated.
-    if (record.doc_versions.empty() || record.doc_versions.front().region_id <= epoch_max)
+    if (first_version_of(record).region_id <= epoch_max)
       change.deletes.push_back(std::move(record.mutation_id));
   }
   return change.empty() ? Status() : remove(gate.name(), change);
@@ -83,13 +92,13 @@ Result<std::vector<std::string>> DedupTable::ids_beyond_history(const std::strin
   KORVEL_TRY(guard, lock_.lock());
   const auto records = records_.find(name);
   if (records == records_.end() || records->second.size() <= history_) return ids;
-  std::vector<std::pair<uint64_t, std::string_view>> by_age;
+  std::vector<std::pair<index::DocVersionId, std::string_view>> by_age;
   by_age.reserve(records->second.size());
   for (const auto& [id, record] : records->second)
-    by_age.emplace_back(record.first_log_position, id);
+    by_age.emplace_back(first_version_of(record), id);
   const auto kept = by_age.end() - static_cast<ptrdiff_t>(history_);
   std::ranges::partial_sort(by_age, kept);
-  for (const auto& [first_seq, id] : std::ranges::subrange(by_age.begin(), kept))
+  for (const auto& [version, id] : std::ranges::subrange(by_age.begin(), kept))
     ids.emplace_back(id);
   return ids;
 }

@@ -96,7 +96,7 @@ bool ClientRecord::may_be_gone(const Look& look, const std::string& item,
   const Call& origin = *origins_.at(item);
   return std::ranges::any_of(calls_to(look.name), [&](const Call& call) {
     if (call.kind == Kind::SetRetention && origin.kind == Kind::Write)
-      return may_act_between(call, origin.begun, look.ended) && origin.wall_ms < call.wall_ms;
+      return may_act_between(call, origin.begun, look.ended) && may_be_dropped(item, call);
     if (&call == &arrival || !may_act_between(call, arrival.begun, look.ended)) return false;
     // A delete takes all or nothing.
     if (call.kind == Kind::Delete) return !look.exists || may_be_created_after(look, call.begun);
@@ -107,8 +107,21 @@ bool ClientRecord::may_be_gone(const Look& look, const std::string& item,
 bool ClientRecord::is_gone(const Look& look, const std::string& item, const Call& arrival) const {
   return std::ranges::any_of(calls_to(look.name), [&](const Call& call) {
     return call.outcome == Outcome::Done && call.begun > arrival.ended && call.ended < look.begun &&
-           (call.kind == Kind::Delete || replaces(call, *origins_.at(item)));
+           (call.kind == Kind::Delete || replaces(call, *origins_.at(item)) ||
+            is_dropped(item, arrival, call));
   });
+}
+
+bool ClientRecord::may_be_dropped(const std::string& item, const Call& retention) const {
+  if (retention.kept && retention.kept->contains(item)) return false;
+  return origins_.at(item)->wall_ms < retention.wall_ms;
+}
+
+// Its node has known of all that was sure to have arrived.
+bool ClientRecord::is_dropped(const std::string& item, const Call& arrival,
+                              const Call& retention) const {
+  return origins_.at(item)->kind == Kind::Write && arrival.outcome == Outcome::Done &&
+         retention.kept && !retention.kept->contains(item);
 }
 
 bool ClientRecord::may_be_created_after(const Look& look, Moment moment) const {

@@ -41,6 +41,8 @@ struct Call {
   std::string source{};  // of a branch; no chain of branches leads back to where it began
   // A write's documents are stamped no earlier than this; retention drops none that is as late.
   uint64_t wall_ms = 0;
+  // Of a retention that is done: the documents that its node showed at once after it.
+  std::optional<std::set<std::string>> kept{};
 
   Moment begun = 0;
   Moment ended = std::numeric_limits<Moment>::max();
@@ -94,6 +96,8 @@ class ClientRecord {
   // Of an item that `arrival` has brought.
   bool may_be_gone(const Look& look, const std::string& item, const Call& arrival) const;
   bool is_gone(const Look& look, const std::string& item, const Call& arrival) const;
+  bool may_be_dropped(const std::string& item, const Call& retention) const;
+  bool is_dropped(const std::string& item, const Call& arrival, const Call& retention) const;
   bool may_be_created_after(const Look& look, Moment moment) const;
   bool is_kept_by_node(const Look& look, const Call& write) const;
   const std::deque<Call>& calls_to(const std::string& name) const;

@@ -251,13 +251,18 @@ Status SimulatedNode::set_schema(const std::string& name) {
 
 Status SimulatedNode::set_retention(const std::string& name) {
   const uint64_t ttl_ms = TTL_MS_MIN + world_.items_made++;
-  Call& call =
-      record_.begin({.kind = Kind::SetRetention,
-                     .name = name,
-                     .node = address_,
-                     .items = {retention_item(ttl_ms)},
-                     .wall_ms = dice_.one_in(3) ? clock_.wall_ms() - dice_.below(60'000) : 0});
-  return conclude(call, engine_->set_retention(name, ttl_ms, call.wall_ms));
+  const uint64_t lately = clock_.wall_ms() - dice_.below(60'000);
+  Call& call = record_.begin({.kind = Kind::SetRetention,
+                              .name = name,
+                              .node = address_,
+                              .items = {retention_item(ttl_ms)},
+                              .wall_ms = dice_.one_of<uint64_t>({0, 0, lately, UINT64_MAX})});
+  KORVEL_TRY_VOID(conclude(call, engine_->set_retention(name, ttl_ms, call.wall_ms)));
+  KORVEL_TRY(left, engine_->export_page(name, "", {}));
+  if (left.incomplete || store_->dead()) return {};
+  call.kept.emplace();
+  for (const FetchedDocument& document : left.documents) call.kept->insert(document.doc_id);
+  return {};
 }
 
 }  // namespace korvel::server
