@@ -46,17 +46,10 @@ storage::Status store_settings(storage::StorageDb& db, const NamespaceView& view
   return store_schema(db, view);
 }
 
-storage::ManifestNamespace manifest_entry(const NamespaceView& view) {
-  storage::ManifestNamespace entry{.name = view.name, .next_position = view.next_position};
-  entry.segments.reserve(view.sealed().size());
-  for (const SealedSegment& segment : view.sealed()) entry.segments.push_back(segment.record);
-  return entry;
-}
-
 Result<StatsSums> sums_of_tail(const NamespaceView& view) {
   StatsSums sums;
   KORVEL_TRY(tail, Units::tail_segment_cell(view));
-  if (tail) add_to_sums(sums, tail->reader.stats());
+  if (tail) add_to_sums(sums, tail->stats());
   return sums;
 }
 
@@ -161,16 +154,35 @@ Status Publisher::commit_checkpoint(std::span<const Change* const> changes,
       KORVEL_TRY_VOID(store_settings(storage_, *change->view, batch));
     } else {
       named.erase(name);
+      listed_.erase(name);
       batch.dropped_namespaces.push_back(name);
     }
   }
 
   // A generation is never offered twice: a commit that reports a failure may have been stored.
   storage::RegionManifest manifest{.namespaces = {}, .checkpoint_generation = ++generation_};
-  for (const auto& [name, view] : named) manifest.namespaces.push_back(manifest_entry(*view));
+  for (const auto& [name, view] : named) {
+    KORVEL_TRY(entry, manifest_entry(*view));
+    manifest.namespaces.push_back(std::move(entry));
+  }
   batch.manifest.emplace(NODE_REGION, std::move(manifest));
   KORVEL_TRY_VOID(storage::commit_meta_batch(storage_, batch));
   return {};
+}
+
+// A view's list of segments never changes, and is shared by the views that have the same.
+Result<storage::ManifestNamespace> Publisher::manifest_entry(const NamespaceView& view) {
+  Listed& listed = listed_[view.name];
+  if (!listed.entry.packed || listed.segments != view.segments ||
+      listed.entry.next_position != view.next_position) {
+    storage::region_manifest::SegmentRecords records;
+    records.reserve(view.sealed().size());
+    for (const SealedSegment& segment : view.sealed()) records.emplace_back(segment.record);
+    KORVEL_TRY_ASSIGN(listed.entry,
+                      storage::region_manifest::pack(view.name, view.next_position, records));
+    listed.segments = view.segments;
+  }
+  return listed.entry;
 }
 
 Status Publisher::apply(Change& change, Status checkpoint) {

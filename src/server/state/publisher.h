@@ -9,14 +9,18 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "base/named_mutex.h"
 #include "server/bucket/statistics_snapshot.h"
 #include "server/state/view_table.h"
+#include "storage/database/region_manifest.h"
 
 namespace korvel::index {
 struct IndexSegmentStats;
@@ -74,6 +78,7 @@ class Publisher {
   void commit_queued();
   Status commit_checkpoint(std::span<const Change* const> changes,
                            std::span<const SharedView> installed_but_new = {});
+  Result<storage::ManifestNamespace> manifest_entry(const NamespaceView& view);
   Status apply(Change& change, Status checkpoint);
 
   storage::StorageDb& storage_;
@@ -82,7 +87,14 @@ class Publisher {
   ViewTable& views_;
 
   base::NamedMutex manifest_gate_{"manifest gate"};
-  uint64_t generation_;  // guarded by manifest_gate_
+  uint64_t generation_;  // guarded by manifest_gate_, like the next
+
+  // How the manifest lists each namespace, and the segments that this was made of.
+  struct Listed {
+    std::shared_ptr<const std::vector<SealedSegment>> segments;
+    storage::ManifestNamespace entry;
+  };
+  std::map<std::string, Listed> listed_;
 
   std::mutex queue_mutex_;  // taken after the manifest gate, or alone
   std::vector<Change*> queue_;
