@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 #include "base/fork_join.h"
@@ -154,6 +155,20 @@ Result<InstallSummary> install(StorageDb& db, const SegmentRecord& record,
   }
 }
 
+// An installation ends at the first table that is damaged, and there may be another. Whoever comes
+// across it at the same time keeps this one out while he drops it, so that counts as well.
+Result<InstallSummary> install_past_damage(StorageDb& db, const SegmentRecord& record,
+                                           const base::ContentDigest& digest,
+                                           const UnpackedSegment& segment) {
+  while (true) {
+    const uint64_t dropped_before = db.dropped_tables();
+    auto installed = install(db, record, digest, segment);
+    if (installed) return installed;
+    std::ignore = drop_damaged_tables(db);  // where it can't, the first error says more
+    if (db.dropped_tables() == dropped_before) return installed;
+  }
+}
+
 }  // namespace
 
 Result<std::string> fetch_bundle_bytes(peladb::TierStorage& tier, const base::ContentDigest& digest,
@@ -178,11 +193,7 @@ Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expect
     return corrupt_bundle(expected, "bundle's embedded record differs from the expected record");
   }
   KORVEL_TRY(segment, unpack(bundle, text_elided));
-  auto installed = install(db, expected, digest, segment);
-  // It ends at the first table that it can't read, and there may be another.
-  while (!installed && drop_damaged_tables(db).value_or(0) != 0) {
-    installed = install(db, expected, digest, segment);
-  }
+  auto installed = install_past_damage(db, expected, digest, segment);
   const auto* unreadable = installed ? nullptr : installed.error().as<StorageError::Corrupt>();
   // As an engine error, or the caller would blame the sender of the bundle.
   if (unreadable != nullptr) return std::unexpected(peladb::DbError::io(unreadable->what));

@@ -65,38 +65,38 @@ Status delete_records(StorageDb& db, const std::vector<SegmentRef>& segments) {
   return {};
 }
 
-Result<bool> drop(StorageDb& db, const peladb::ColumnFamilyRef& family,
-                  const peladb::DamagedTable& table) {
+Status drop(StorageDb& db, const peladb::ColumnFamilyRef& family,
+            const peladb::DamagedTable& table) {
   KORVEL_TRY(slots, slots_of(table));
   KORVEL_TRY(candidates, find_bundled(db, slots));
-  if (!candidates) return false;  // before anybody is disturbed
+  if (!candidates) return {};  // before anybody is disturbed
   KORVEL_TRY(alone, SlotRangeExclusion::acquire(db.slots(), slots.first, slots.last));
   KORVEL_TRY(segments, find_bundled(db, slots));
-  if (!segments) return false;
+  if (!segments) return {};
   // The records first: wherever the process ends, no segment counts as here that lacks a part.
   KORVEL_TRY_VOID(delete_records(db, *segments));
   KORVEL_TRY_VOID(db.engine().drop_table(family, table.id));
+  ++db.dropped_tables();
   for (const SegmentRef& segment : *segments) db.evict_segment(segment);
   base::log_warn("storage",
                  "a damaged table was dropped; {} segments from {} to {} have to come back from "
                  "their bundles",
                  segments->size(), slots.first.to_path_string(), slots.last.to_path_string());
-  return true;
+  return {};
 }
 
 }  // namespace
 
 Result<uint64_t> drop_damaged_tables(StorageDb& db) {
   const std::lock_guard one_at_a_time(db.repair_mutex());
-  uint64_t dropped = 0;
+  const uint64_t before = db.dropped_tables();
   for (const std::string_view lane : DATA_CFS) {
     const peladb::ColumnFamilyRef family = db.data_cf(lane);
     for (const peladb::DamagedTable& table : db.engine().damaged_tables(family)) {
-      KORVEL_TRY(is_dropped, drop(db, family, table));
-      if (is_dropped) ++dropped;
+      KORVEL_TRY_VOID(drop(db, family, table));
     }
   }
-  return dropped;
+  return db.dropped_tables() - before;
 }
 
 }  // namespace korvel::storage::cas

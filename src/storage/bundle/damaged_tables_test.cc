@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -85,9 +86,14 @@ TEST_F(DamagedTables, AreReplacedFromTheBundlesAndNothingElseIsLost) {
 TEST_F(DamagedTables, AreReplacedByAnInstallationThatComesAcrossThem) {
   const std::filesystem::path tables[] = {damage("t_post"), damage("t_pos")};
   // Each of the two segments may be the one that was hit, and the other goes with it.
-  for (const size_t i : {0, 1, 0, 1}) {
-    const auto installed = install(segments_[i]);
-    ASSERT_TRUE(installed) << installed.error().message();
+  for (int round = 0; round < 2; ++round) {
+    std::vector<std::jthread> installers;
+    for (const Published& segment : segments_) {
+      installers.emplace_back([&] {
+        const auto installed = install(segment);
+        EXPECT_TRUE(installed) << installed.error().message();
+      });
+    }
   }
   for (const Published& segment : segments_) EXPECT_TRUE(is_here(segment));
   for (const std::filesystem::path& table : tables) EXPECT_FALSE(std::filesystem::exists(table));

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -138,8 +139,9 @@ class StorageDb {
     uint64_t applied_index;
   };
   std::map<uint64_t, Checkpoint>& checkpoints() { return checkpoints_; }
-  // Held while damaged tables are dropped.
+  // What drop_damaged_tables() keeps: its lock, and how many it has dropped.
   std::mutex& repair_mutex() { return repair_mutex_; }
+  std::atomic<uint64_t>& dropped_tables() { return dropped_tables_; }
 
  private:
   StorageDb(std::shared_ptr<peladb::Db> engine, ColumnFamilies families);
@@ -155,6 +157,7 @@ class StorageDb {
   std::mutex checkpoint_mutex_;
   std::map<uint64_t, Checkpoint> checkpoints_;
   std::mutex repair_mutex_;
+  std::atomic<uint64_t> dropped_tables_ = 0;
 };
 
 }  // namespace korvel::storage
