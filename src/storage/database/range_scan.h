@@ -25,6 +25,7 @@ inline peladb::DbIterator scan_range(peladb::Txn& txn, const peladb::ColumnFamil
 inline peladb::DbIterator scan_range(const StorageDb& db, const peladb::ColumnFamilyRef& family,
                                      const keys::Range& range,
                                      peladb::CacheUse cache_use = peladb::CacheUse::Fill) {
+  db.await_visible_commits();  // a transaction would wait for a second only
   peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::Snapshot);
   return scan_range(txn, family, range, cache_use);
 }
