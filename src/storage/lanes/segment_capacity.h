@@ -1,12 +1,10 @@
-// How much goes into one segment. A bundle has limits (DecodeLimits), and a segment beyond them
-// could neither be published nor merged away. So seals and merges stop short of them:
+// How much text goes into one segment. Its bundle has limits (DecodeLimits), and beyond them it
+// could not be published. Seals and merges stop short of those that grow with the text:
 //
-// - A value holds 256 MiB. Most belong to one document, or to 128 numbers. Only a frame of
-// positions
-//   grows with the text: 4 bytes for each time that a term stands in 128 documents.
-// - A section holds 16,777,216 entries a lane, so a segment has fewer terms than that: the impacts
-//   have an entry for each, and a head.
-// - A bundle holds 8 GiB. A token takes some 20 bytes, with its part of the text.
+// - A value takes 256 MiB. The largest are positions, with 4 bytes for each time that a term
+//   stands in 128 documents. All other values are short, or belong to one document.
+// - A section takes 16,777,216 entries a lane. The impacts have one for each term, and a head.
+// - A bundle takes 8 GiB. A token takes some 20 bytes of it, its part of the text included.
 //
 // Functions without state; any thread may call them.
 #pragma once
@@ -33,12 +31,13 @@ struct SegmentLoad {
 SegmentLoad load_of(std::span<const uint32_t> document_lengths, uint64_t term_count);
 
 struct SegmentCapacity {
-  // Of a merged segment. Long documents count eightfold, so they have 32 Mi tokens at most. Any 128
-  // others have fewer than that again, and with 4 bytes a token all of them fit into one value.
+  // Of a merged segment. As long documents count eightfold, they have 32 Mi tokens at most. Any 128
+  // others have fewer than that again, so the positions of all of them fit into one value.
   SegmentLoad load = {.tokens = 1 << 28, .terms = DecodeLimits().max_elements - 1};
-  // Of the texts and fields that a seal puts into one segment, before their tokens are known: 32 Mi
-  // at most, as there is a separator between two. Fewer than 14 million of them differ, for nearly
-  // all words have four bytes or more. A document by itself always fits, since a write is shorter.
+  // Of the texts and fields that a seal puts into one segment, before their tokens are counted.
+  // There are 32 Mi tokens at most, since a separator stands between two, and fewer than 14 million
+  // terms, since nearly all of so many have four bytes or more. A document by itself always fits: a
+  // write is shorter.
   uint64_t sealed_bytes = 64 << 20;
 };
 
