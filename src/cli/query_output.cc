@@ -90,6 +90,10 @@ QueryOutput IdStreamRenderer::render(const v1::QueryStreamResponse& frame) {
   } else if (frame.has_terminal()) {
     output.diagnostics =
         fmt::format("streamed {} of {} pairs\n", pairs_, frame.terminal().total_streamed());
+    if (const uint32_t dropped = frame.terminal().receipt().segments_dropped(); dropped != 0) {
+      output.diagnostics +=
+          fmt::format("matches are missing: {} segments could not be read on this node\n", dropped);
+    }
   }
   return output;
 }

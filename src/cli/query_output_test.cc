@@ -53,6 +53,9 @@ TEST(QueryOutputTest, CountsThePairsOfAStream) {
       {"ids { doc_ids: ['a', 'b', 'c'] scores: [0.1, nan] }", "0.100000\ta\nNaN\tb\n", ""},
       {"ids { doc_ids: 'd' scores: [2, 3] }", "2.000000\td\n", ""},
       {"terminal { total_streamed: 4 }", "", "streamed 3 of 4 pairs\n"},
+      {"terminal { total_streamed: 3 receipt { segments_dropped: 2 } }", "",
+       "streamed 3 of 3 pairs\n"
+       "matches are missing: 2 segments could not be read on this node\n"},
   };
   IdStreamRenderer renderer;
   for (const auto& step : steps) {

@@ -47,7 +47,7 @@ Result<JobHandle> JobHandle::start(const char* name, std::chrono::milliseconds i
   });
   if (!thread) {
     return std::unexpected(
-        ServerError::Internal{fmt::format("starting {}: {}", name, thread.error())});
+        ServerError::Internal{fmt::format("spawning {}: {}", name, thread.error())});
   }
   job.thread_ = std::move(*thread);
   return job;
