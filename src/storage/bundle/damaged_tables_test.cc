@@ -50,9 +50,9 @@ class DamagedTables : public ::testing::Test {
     while (scan.valid()) scan.next();
     EXPECT_TRUE(scan.status());
   }
-  auto install(const Published& segment) {
+  auto install(const Published& segment, bool text_elided = false) {
     const std::string bytes = fetch_bundle_bytes(bucket_, segment.digest).value();
-    return hydrate_bundle(*db_, segment.record, segment.digest, bytes);
+    return hydrate_bundle(*db_, segment.record, segment.digest, bytes, {}, text_elided);
   }
   bool is_here(const Published& segment) {
     return read_bundle_mapping(*db_, segment.record.segment).value() == segment.digest &&
@@ -97,6 +97,18 @@ TEST_F(DamagedTables, AreReplacedByAnInstallationThatComesAcrossThem) {
   }
   for (const Published& segment : segments_) EXPECT_TRUE(is_here(segment));
   for (const std::filesystem::path& table : tables) EXPECT_FALSE(std::filesystem::exists(table));
+}
+
+// What is left of a segment can have been installed with its texts, and now they stay elsewhere.
+TEST_F(DamagedTables, AreReplacedWhereverTheTextsAreToBe) {
+  damage("t_post");
+  read("t_post");
+  EXPECT_EQ(drop_damaged_tables(*db_), 1u);
+  for (const size_t lost : {0, 1}) {
+    const auto installed = install(segments_[lost], /*text_elided=*/true);
+    ASSERT_TRUE(installed) << installed.error().message();
+    EXPECT_TRUE(open_reader(*db_, segments_[lost].record.segment)->text_elided());
+  }
 }
 
 TEST_F(DamagedTables, StayWhereASegmentHasNoBundleOrAReader) {

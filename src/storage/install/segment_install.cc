@@ -95,7 +95,8 @@ class Installation {
       // With all else equal, an interrupted installation kept the texts that now stay in the
       // bucket, or the other way round. The documents are written over.
       if (complete) return false;
-      return refuse_occupant();
+      // The same of a copy that has lost a damaged table, which only a bundle can make good.
+      if (!options_.repairs_listed_slot) return refuse_occupant();
     }
     if (entry_count == 0) return false;
     if (complete) {
