@@ -36,7 +36,7 @@ std::expected<void, LowerError> TermExpander::visit_matching_terms(
   int64_t checked_seen = 0;
   std::chrono::nanoseconds checked_at = processor_time();
   const auto check = [&]() -> std::expected<void, LowerError> {
-    if (budget_.is_over()) return std::unexpected(LowerError::RequestOver{});
+    if (budget().is_over()) return std::unexpected(LowerError::RequestOver{});
     const std::chrono::nanoseconds now = processor_time();
     const std::chrono::nanoseconds lost =
         now - std::exchange(checked_at, now) -

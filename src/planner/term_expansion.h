@@ -2,8 +2,7 @@
 // pattern of 200 bytes can take a millisecond a term, so the search ends when it takes too long,
 // and also when its request is over.
 //
-// Threads: any number at once, each on units of its own. Lifetime: the patterns and the budget must
-// outlive it.
+// Threads: any number at once, each on units of its own. Lifetime: the patterns must outlive it.
 #pragma once
 
 #include <atomic>
@@ -31,9 +30,9 @@ inline constexpr std::chrono::seconds EXPANSION_TIME_MAX{5};
 class TermExpander {
  public:
   // All units and patterns share the time, which is that of all threads together.
-  TermExpander(dsl::QueryPatterns& patterns, base::RequestBudget& budget,
-               std::chrono::nanoseconds time_max = EXPANSION_TIME_MAX)
-      : patterns_(patterns), budget_(budget), time_max_(time_max) {}
+  explicit TermExpander(dsl::QueryPatterns& patterns,
+                        std::chrono::nanoseconds time_max = EXPANSION_TIME_MAX)
+      : patterns_(patterns), time_max_(time_max) {}
 
   // Calls `visit` with every matching term in byte order, until it returns false. Reads only the
   // part of the dictionary where matches can stand.
@@ -41,11 +40,11 @@ class TermExpander {
       const index::UnitReader& unit, const dsl::Regex& pattern,
       base::FunctionRef<bool(std::string_view)> visit);
 
-  base::RequestBudget& budget() const { return budget_; }
+  // That of the patterns.
+  base::RequestBudget& budget() const { return patterns_.budget(); }
 
  private:
   dsl::QueryPatterns& patterns_;
-  base::RequestBudget& budget_;
   const std::chrono::nanoseconds time_max_;
   std::atomic<int64_t> lost_ns_ = 0;
 };

@@ -292,9 +292,8 @@ std::expected<LoweredQuery, LowerError> lower_unit_query(const index::UnitReader
 
 std::expected<LoweredQuery, LowerError> lower_unit_query(const index::UnitReader& unit,
                                                          const QueryNode& query) {
-  base::RequestBudget& budget = base::RequestBudget::unlimited();
-  dsl::QueryPatterns patterns(budget);
-  TermExpander expander(patterns, budget);
+  dsl::QueryPatterns patterns;
+  TermExpander expander(patterns);
   return lower_unit_query(unit, query, expander);
 }
 

@@ -96,7 +96,7 @@ TEST_F(UnitLowering, RepeatedElementsShareTheirWindows) {
   base::MemoryPurse purse(0);
   base::RequestBudget budget(purse);  // one free step
   dsl::QueryPatterns patterns(budget);
-  TermExpander expander(patterns, budget);
+  TermExpander expander(patterns);
   for (const std::string_view text :
        {R"(([word!="pump"]{250}){250})", R"(([word!="pump"]{250}){250} within sentence)",
         R"((([word="s.*"] []{0,3} [word="s.*"]){100}){200})"}) {
@@ -180,15 +180,17 @@ TEST_F(WideVocabulary, EndsASearchForTermsThatTakesTooLong) {
     return found ? "searched" : found.error().message();
   };
   dsl::QueryPatterns patterns;
-  TermExpander patient(patterns, base::RequestBudget::unlimited());
+  TermExpander patient(patterns);
   EXPECT_EQ(search(patient), "searched");
-  TermExpander hasty(patterns, base::RequestBudget::unlimited(), std::chrono::nanoseconds(-1));
+  TermExpander hasty(patterns, std::chrono::nanoseconds(-1));
   EXPECT_EQ(search(hasty), "regex `a.*x` takes too long to compare with the words of the index");
 
   base::MemoryPurse purse(0);
-  base::RequestBudget abandoned(purse);
-  abandoned.abandon();
-  TermExpander pointless(patterns, abandoned);
+  base::RequestBudget budget(purse);
+  dsl::QueryPatterns unwanted(budget);
+  TermExpander pointless(unwanted);
+  EXPECT_EQ(search(pointless), "searched");
+  budget.abandon();
   EXPECT_EQ(search(pointless), "the request has ended before its query was lowered");
 }
 

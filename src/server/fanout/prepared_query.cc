@@ -48,7 +48,7 @@ Status check_lowers(const index::UnitReader& unit, const dsl::QueryNode& query,
 // terms have not all been collected, and no other unit could be scored.
 Status check_text(const run::ParsedQuery& parsed, const NamespaceView& view,
                   const OpenUnits& local) {
-  planner::TermExpander expander(*parsed.patterns, parsed.patterns->budget());
+  planner::TermExpander expander(*parsed.patterns);
   KORVEL_TRY_VOID(check_lowers(*empty_unit(view), *parsed.query, expander));
   if (parsed.terms.size() <= planner::EXPANSION_MAX) return {};
   for (const QueryUnit& unit : local.units)

@@ -68,8 +68,7 @@ MatchFinder::MatchFinder(const coordinator::UnitQuery& plan, const index::Pinned
       stats_(stats),
       terms_(terms),
       patterns_(plan.patterns ? plan.patterns : std::make_shared<dsl::QueryPatterns>(*plan.budget)),
-      expander_(*patterns_, *plan.budget,
-                planner::EXPANSION_TIME_MAX * base::ForkJoinPool::shared().threads()) {}
+      expander_(*patterns_, planner::EXPANSION_TIME_MAX * base::ForkJoinPool::shared().threads()) {}
 
 void MatchFinder::read_query(uint32_t analyzer_version) const {
   reading_.analyzer_version = analyzer_version;

@@ -32,7 +32,7 @@ Result<ParsedQuery> parse_text(std::span<const QueryUnit> units, const QueryPara
   if (params.budget->is_over()) return internal_failure("the request has ended");
   if (!node) return invalid_request(node.error().render(params.query));
   // The sparse leg takes the terms without lowering the query, so no pattern is too wide for it.
-  planner::TermExpander expander(*patterns, *params.budget);
+  planner::TermExpander expander(*patterns);
   auto terms = query::collect_query_terms(
       units, *node, params.sparse ? query::PatternTerms::All : query::PatternTerms::UpToRefusal,
       expander);

@@ -392,7 +392,7 @@ TEST_F(TextSearchTest, CountsTheHitsOfEachUnitForASelection) {
 Terms terms_of(std::span<const QueryUnit> units, const dsl::QueryNode& query,
                PatternTerms pattern_terms) {
   dsl::QueryPatterns patterns;
-  planner::TermExpander expander(patterns, base::RequestBudget::unlimited());
+  planner::TermExpander expander(patterns);
   return collect_query_terms(units, query, pattern_terms, expander).value();
 }
 
