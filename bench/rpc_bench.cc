@@ -25,7 +25,8 @@ class EchoService final : public DataService {
     response.set_documents_written(static_cast<uint32_t>(request.documents_size()));
     return grpc::Status::OK;
   }
-  grpc::Status query(v1::QueryRequest& request, v1::QueryResponse& response) override {
+  grpc::Status query(v1::QueryRequest& request, v1::QueryResponse& response,
+                     base::RequestBudget&) override {
     for (int i = 0; i < 10; ++i) {
       v1::Hit& hit = *response.add_hits();
       hit.set_doc_id("document-" + std::to_string(i));
@@ -43,12 +44,18 @@ class EchoService final : public DataService {
     return grpc::Status::OK;
   }
   std::unique_ptr<WriteSink> write_stream() override { return nullptr; }
-  grpc::Status query_stream(v1::QueryStreamRequest&,
-                            ResponseStream<v1::QueryStreamResponse>&) override {
+  grpc::Status query_stream(v1::QueryStreamRequest&, ResponseStream<v1::QueryStreamResponse>&,
+                            base::RequestBudget&) override {
     return {};
   }
-  grpc::Status multi_query(v1::MultiQueryRequest&, v1::MultiQueryResponse&) override { return {}; }
-  grpc::Status batch_query(v1::BatchQueryRequest&, v1::BatchQueryResponse&) override { return {}; }
+  grpc::Status multi_query(v1::MultiQueryRequest&, v1::MultiQueryResponse&,
+                           base::RequestBudget&) override {
+    return {};
+  }
+  grpc::Status batch_query(v1::BatchQueryRequest&, v1::BatchQueryResponse&,
+                           base::RequestBudget&) override {
+    return {};
+  }
   grpc::Status get_documents(v1::GetDocumentsRequest&, v1::GetDocumentsResponse&) override {
     return {};
   }
