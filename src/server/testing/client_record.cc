@@ -61,6 +61,16 @@ void ClientRecord::check(const Reading& reading) {
   for (const std::string& item : reading.items)
     if (!shown.insert(item).second) complain_of(item, "is twice in");
 
+  std::map<uint64_t, const Call*> attempts;
+  for (const std::string& item : shown) {
+    const auto origin = origins_.find(item);
+    if (origin == origins_.end() || origin->second->batch == 0 || strays_.contains(item)) continue;
+    const Call& attempt = *origin->second;
+    const Call& other = *attempts.emplace(attempt.batch, &attempt).first->second;
+    if (&other != &attempt && is_written_once(attempt, other))
+      complain_of(item, "repeats what is in");
+  }
+
   const Look look{reading.name, reading.begun, now(), shown.contains(EXISTENCE), reading.node};
   for (const std::string& item : shown)
     if (!origins_.contains(item) || !may_hold(look, item)) complain_of(item, "must not be in");
@@ -69,6 +79,16 @@ void ClientRecord::check(const Reading& reading) {
     if (!shown.contains(item)) complain_of(item, "is missing in");
     promises_checked_ += origin->kind == Kind::Write;
   }
+}
+
+// A delete makes nodes forget mutation ids as soon as its tombstone is there, even if it fails
+// then.
+bool ClientRecord::is_written_once(const Call& attempt, const Call& other) const {
+  const Moment begun = std::min(attempt.begun, other.begun);
+  const Moment ended = std::max(attempt.ended, other.ended);
+  return std::ranges::none_of(calls_to(attempt.name), [&](const Call& call) {
+    return call.kind == Kind::Delete && call.ended > begun && call.begun < ended;
+  });
 }
 
 bool ClientRecord::must_hold(const Look& look, const std::string& item) const {

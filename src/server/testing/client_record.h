@@ -41,6 +41,8 @@ struct Call {
   std::string source{};  // of a branch; no chain of branches leads back to where it began
   // A write's documents are stamped no earlier than this; retention drops none that is as late.
   uint64_t wall_ms = 0;
+  // Not 0 for a write that repeats others, or is repeated: one of them at most may be there.
+  uint64_t batch = 0;
   // Of a retention that is done: the documents that its node showed at once after it.
   std::optional<std::set<std::string>> kept{};
 
@@ -91,6 +93,7 @@ class ClientRecord {
     std::string_view node{};
   };
 
+  bool is_written_once(const Call& attempt, const Call& other) const;
   bool must_hold(const Look& look, const std::string& item) const;
   bool may_hold(const Look& look, const std::string& item) const;
   // Of an item that `arrival` has brought.

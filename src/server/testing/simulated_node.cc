@@ -30,7 +30,8 @@ constexpr uint64_t TTL_MS_MIN = 1ULL << 50;
 
 // Whether the failure says that the call has added and removed nothing.
 bool is_refusal(const Call& call, const ServerError& error) {
-  if (call.kind == Kind::Write) return false;  // the seal that follows can fail in any way
+  // The seal that follows a write can fail in any other way.
+  if (call.kind == Kind::Write) return error.is<ServerError::NotWriter>();
   if (error.is<ServerError::InvalidRequest>() || error.is<ServerError::NamespaceNotFound>())
     return true;
   return call.kind != Kind::Branch && error.is<ServerError::NotWriter>();
@@ -103,7 +104,10 @@ Status SimulatedNode::start() {
 
 void SimulatedNode::stop() {
   engine_.reset();
-  if (dice_.one_in(3)) wipe();
+  const bool wiped = dice_.one_in(3);
+  if (wiped) wipe();
+  // The node knows of no earlier attempt then, and may write it once more.
+  if (repeatable_ && (wiped || !repeatable_->answered)) repeatable_->number = world_.items_made++;
   if (dice_.one_in(3)) world_.scheduler.sleep(dice_.between(0s, 20s));
 }
 
@@ -133,7 +137,11 @@ void SimulatedNode::act() {
   Engine& engine = *engine_;
   const Action actions[] = {
       {"write", 36, [&] { return write(name); }},
-      {"repeat a write", repeatable_ != nullptr ? 4U : 0U, [&] { return repeat_write(); }},
+      {"repeat a write",
+       !repeatable_            ? 0U
+       : repeatable_->answered ? 4U
+                               : 40U,
+       [&] { return repeat_write(); }},
       {"seal", 8, [&] { return engine.seal(name); }},
       {"create", 10, [&] { return create(name); }},
       {"branch", 4, [&] { return branch(); }},
@@ -144,7 +152,10 @@ void SimulatedNode::act() {
       {"merge", 5, [&] { return merge_pass(engine, ClaimRenewal::None); }},
       {"flush", 6, job([&] { engine.cas()->flush_due(); })},
       {"renew", 4, job([&] { engine.renew_leases(); })},
-      {"hydrate", 4, job([&] { engine.hydrator_pass(); })},
+      {"hydrate", 4, job([&] {
+         engine.refresh_roots();
+         engine.hydrator_pass();
+       })},
       {"beat", 1, job([&] { engine.membership()->beat(); })},
       {"collect the bucket", 3, job([&] { bucket_gc_pass(engine, COLLECTION); })},
       {"collect locally", 3, job([&] { local_gc_pass(engine, COLLECTION); })},
@@ -179,44 +190,54 @@ Status SimulatedNode::conclude(Call& call, const Result<T>& answer) {
 }
 
 Status SimulatedNode::write(const std::string& name) {
-  const size_t count = 1 + dice_.below(3);
+  const uint64_t number = world_.items_made++;
+  return send({name, 1 + dice_.below(3), fmt::format("m{}", number), number});
+}
+
+Status SimulatedNode::repeat_write() { return send(*std::exchange(repeatable_, std::nullopt)); }
+
+Status SimulatedNode::send(Batch batch) {
   Call& call = record_.begin({.kind = Kind::Write,
-                              .name = name,
+                              .name = batch.name,
                               .node = address_,
-                              .items = numbered_ids("d", count, world_.items_made),
-                              .wall_ms = clock_.wall_ms()});
-  world_.items_made += count;
-  repeatable_ = &call;
-  return send(call, call);
-}
-
-// With other documents, so that an export tells which of the two attempts it holds.
-Status SimulatedNode::repeat_write() {
-  const Call& first = *std::exchange(repeatable_, nullptr);
-  Call repeat{.kind = Kind::Write, .name = first.name, .node = address_, .wall_ms = first.wall_ms};
-  for (const std::string& doc_id : first.items) repeat.items.push_back(doc_id + "again");
-  return send(record_.begin(std::move(repeat)), first);
-}
-
-Status SimulatedNode::send(Call& call, const Call& first) {
-  WriteRequest request = sample_write(call.name, call.items, first.items.front());
+                              .items = numbered_ids("d", batch.size, world_.items_made),
+                              .wall_ms = clock_.wall_ms(),
+                              .batch = batch.number});
+  world_.items_made += batch.size;
+  WriteRequest request = sample_write(call.name, call.items, batch.mutation_id);
   const bool flush = dice_.one_in(2);
   request.flush = flush;
   if (dice_.one_in(4)) request.documents.front().vector = {1, 2};
-  world_.scheduler.note(fmt::format("sends {}, flush {}", fmt::join(call.items, ", "), flush));
+  world_.scheduler.note(fmt::format("sends {} as {}, flush {}", fmt::join(call.items, ", "),
+                                    batch.mutation_id, flush));
   const Result<WriteAck> ack = engine_->write(std::move(request));
-  KORVEL_TRY_VOID(conclude(call, ack));
-  if (store_->dead()) return {};
+  const Status concluded = conclude(call, ack);
+  const bool answered = ack && !store_->dead();
+  if (!answered || !batch.answered) {
+    batch.answered = batch.answered || answered;
+    repeatable_ = std::move(batch);
+  }
+  if (!answered) return concluded;
 
-  if (ack->deduplicated) call.items = first.items;
-  if (ack->commit_mode == CommitMode::Memory) {
-    if (!flush) call.outcome = Outcome::Journaled;
-    // Only the tenure of the first attempt could upload it, and no answer tells if that has lasted.
-    if (ack->deduplicated) call.outcome = Outcome::Open;
+  if (ack->commit_mode == CommitMode::Memory && !flush) {
+    // Whether the first attempt was uploaded, no answer tells.
+    call.outcome = ack->deduplicated ? Outcome::Open : Outcome::Journaled;
+  }
+  if (ack->deduplicated) {
+    call.items.clear();  // others look at the record while the node fetches segments
+    call.items = written_before(call.name, *ack);
   }
   for (size_t i = 0; i < call.items.size(); ++i)
     record_.note_version(call.items[i], ack->versions.at(i));
   return dice_.one_in(2) ? world_.read(*engine_, call.name, call.begun) : Status();
+}
+
+DocIds SimulatedNode::written_before(const std::string& name, const WriteAck& ack) {
+  const auto found = engine_->get_documents(name, {}, ack.versions, {});
+  if (!found || !found->misses.empty()) return {};
+  DocIds ids;
+  for (const FetchedDocument& document : found->documents) ids.push_back(document.doc_id);
+  return ids;
 }
 
 Status SimulatedNode::create(const std::string& name) {

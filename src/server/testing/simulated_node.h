@@ -6,10 +6,12 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/testing/temp_dir.h"
+#include "server/testing/engine_fixture.h"
 #include "server/testing/simulated_world.h"
 
 namespace korvel::server {
@@ -43,10 +45,21 @@ class SimulatedNode {
   void wipe();
   void act();
 
+  // A client's documents. Each attempt to write them has others, so that an export tells which it
+  // holds.
+  struct Batch {
+    std::string name;
+    size_t size;
+    std::string mutation_id;
+    uint64_t number;  // as the record's calls have it
+    bool answered = false;
+  };
+
   Status write(const std::string& name);
   Status repeat_write();
-  // `first` is the attempt whose mutation id it bears.
-  Status send(Call& call, const Call& first);
+  Status send(Batch batch);
+  // The documents that an earlier attempt has written; none if they can't be told.
+  DocIds written_before(const std::string& name, const WriteAck& ack);
   Status create(const std::string& name);
   Status branch();
   Status remove(const std::string& name);
@@ -71,7 +84,7 @@ class SimulatedNode {
   std::shared_ptr<FaultyStore> store_;
   std::unique_ptr<Engine> engine_;
   bool uploading_ = false;
-  const Call* repeatable_ = nullptr;  // the last write, unless it has been repeated
+  std::optional<Batch> repeatable_;  // the last to be sent, until it was answered twice
 };
 
 }  // namespace korvel::server
