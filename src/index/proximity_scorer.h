@@ -74,7 +74,8 @@ class ProximityScorer {
     double frequency = 0;     // of the first; in the section being scored, else 0
     double credit = 0;        // of its occurrences there
   };
-  // What is looked at for every copy close to an occurrence; apart, because that is often.
+  // What is looked at for every copy close to an occurrence. Apart from the rest, so that thousands
+  // of copies stay in the processor's cache.
   struct Copy {
     uint32_t first;     // of the same term; mostly itself
     uint32_t next = 0;  // 0: it is the last one
