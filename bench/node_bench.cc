@@ -92,25 +92,30 @@ v1::QueryRequest common_word(std::mt19937_64& random) {
 }
 
 // Returns how many were answered.
-uint64_t query_until(const Node& node, QueryMaker make, Clock::time_point end, uint64_t seed) {
-  const NodeClient client(node.url());
-  std::mt19937_64 random(seed);
-  uint64_t answered = 0;
-  for (; Clock::now() < end; ++answered) must(client.query(make(random)));
+uint64_t query_for(std::chrono::seconds duration, const Node& node, QueryMaker make, size_t callers,
+                   uint64_t seed) {
+  const auto end = Clock::now() + duration;
+  std::atomic<uint64_t> answered = 0;
+  std::vector<std::jthread> threads;
+  for (size_t i = 0; i < callers; ++i) {
+    threads.emplace_back([&, i] {
+      const NodeClient client(node.url());
+      std::mt19937_64 random(seed + i);
+      for (; Clock::now() < end; ++answered) must(client.query(make(random)));
+    });
+  }
+  threads.clear();
   return answered;
 }
 
-void query(benchmark::State& state, QueryMaker make) {
+void query(benchmark::State& state, QueryMaker make, std::chrono::seconds warm_up) {
   Node& node = loaded_node(state).node;
   const auto callers = static_cast<size_t>(state.range(1));
-  query_until(node, make, Clock::now() + std::chrono::seconds(1), callers);  // fills the caches
+  query_for(warm_up, node, make, callers, callers);
   const double cpu_before = cpu_seconds(node);
-  std::atomic<uint64_t> answered = 0;
+  uint64_t answered = 0;
   for (auto _ : state) {
-    const auto end = Clock::now() + std::chrono::seconds(2);
-    std::vector<std::jthread> threads;
-    for (size_t i = 0; i < callers; ++i)
-      threads.emplace_back([&, i] { answered += query_until(node, make, end, 100 * callers + i); });
+    answered += query_for(std::chrono::seconds(2), node, make, callers, 100 * callers);
   }
   state.SetItemsProcessed(static_cast<int64_t>(answered));
   state.counters["node_cpu_ms_each"] =
@@ -143,11 +148,15 @@ void once(benchmark::internal::Benchmark* benchmark) {
 }
 
 BENCHMARK(ingest_and_seal)->Arg(16'384)->Arg(0)->Apply(once)->UseManualTime();
-BENCHMARK_CAPTURE(query, three_words, three_words)
+BENCHMARK_CAPTURE(query, three_words, three_words, std::chrono::seconds(1))
     ->ArgsProduct({{16'384, 0}, {1, 8}})
     ->Apply(once)
     ->UseRealTime();
-BENCHMARK_CAPTURE(query, common_words, common_word)->Args({0, 8})->Apply(once)->UseRealTime();
+// Long enough for every word to be asked before.
+BENCHMARK_CAPTURE(query, common_words, common_word, std::chrono::seconds(10))
+    ->Args({0, 8})
+    ->Apply(once)
+    ->UseRealTime();
 BENCHMARK(export_all)->Arg(16'384)->Arg(0)->Apply(once)->UseRealTime();
 BENCHMARK(start_with_full_journal)->Apply(once)->UseRealTime();
 
