@@ -84,10 +84,11 @@ using QueryMaker = v1::QueryRequest (*)(std::mt19937_64&);
 
 // One of 300, each in some percent of the texts: more than the caches of a node with small segments
 // could hold if they didn't pack them.
-v1::QueryRequest common_word(std::mt19937_64& random) {
+constexpr uint64_t COMMON_WORDS = 300;
+v1::QueryRequest common_word(uint64_t number) {
   v1::QueryRequest request;
   request.set_namespace_("docs");
-  request.add_terms(index::natural_word(90 + random() % 300));
+  request.add_terms(index::natural_word(90 + number % COMMON_WORDS));
   return request;
 }
 
@@ -108,10 +109,10 @@ uint64_t query_for(std::chrono::seconds duration, const Node& node, QueryMaker m
   return answered;
 }
 
-void query(benchmark::State& state, QueryMaker make, std::chrono::seconds warm_up) {
+void query(benchmark::State& state, QueryMaker make) {
   Node& node = loaded_node(state).node;
   const auto callers = static_cast<size_t>(state.range(1));
-  query_for(warm_up, node, make, callers, callers);
+  query_for(std::chrono::seconds(1), node, make, callers, callers);  // fills the caches
   const double cpu_before = cpu_seconds(node);
   uint64_t answered = 0;
   for (auto _ : state) {
@@ -120,6 +121,12 @@ void query(benchmark::State& state, QueryMaker make, std::chrono::seconds warm_u
   state.SetItemsProcessed(static_cast<int64_t>(answered));
   state.counters["node_cpu_ms_each"] =
       1000 * (cpu_seconds(node) - cpu_before) / static_cast<double>(answered);
+}
+
+void query_common_words(benchmark::State& state) {
+  const NodeClient client(loaded_node(state).node.url());
+  for (uint64_t word = 0; word < COMMON_WORDS; ++word) must(client.query(common_word(word)));
+  query(state, [](std::mt19937_64& random) { return common_word(random()); });
 }
 
 void export_all(benchmark::State& state) {
@@ -148,15 +155,11 @@ void once(benchmark::internal::Benchmark* benchmark) {
 }
 
 BENCHMARK(ingest_and_seal)->Arg(16'384)->Arg(0)->Apply(once)->UseManualTime();
-BENCHMARK_CAPTURE(query, three_words, three_words, std::chrono::seconds(1))
+BENCHMARK_CAPTURE(query, three_words, three_words)
     ->ArgsProduct({{16'384, 0}, {1, 8}})
     ->Apply(once)
     ->UseRealTime();
-// Long enough for every word to be asked before.
-BENCHMARK_CAPTURE(query, common_words, common_word, std::chrono::seconds(10))
-    ->Args({0, 8})
-    ->Apply(once)
-    ->UseRealTime();
+BENCHMARK(query_common_words)->Args({0, 8})->Apply(once)->UseRealTime();
 BENCHMARK(export_all)->Arg(16'384)->Arg(0)->Apply(once)->UseRealTime();
 BENCHMARK(start_with_full_journal)->Apply(once)->UseRealTime();
 
