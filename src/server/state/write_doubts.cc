@@ -44,8 +44,10 @@ Result<bool> WriteDoubts::confirm(const WriteGate& gate, const NamespaceView& vi
   // Of a write's documents, the last is the last to be sealed and the last to expire.
   const DocVersionId& last = write.doc_versions.back();
   bool stored = is_in_tail(view, last);
-  if (!stored) {
+  if (last.log_position < view.next_position) {
     KORVEL_TRY_ASSIGN(stored, is_sealed(view, last));
+  } else if (view.written_elsewhere) {
+    KORVEL_TRY_VOID(check_log_is_the_writers(view.name, last.region_id));
   }
   if (stored) {
     KORVEL_TRY(known, dedup_.find(gate, write.mutation_id));
@@ -63,8 +65,14 @@ void WriteDoubts::forget(const WriteGate& gate) {
   doubts_.erase(gate.name());
 }
 
+Status WriteDoubts::check_log_is_the_writers(const std::string& name, uint64_t epoch) const {
+  // Fences only move on, so this one was there already when the view was read.
+  KORVEL_TRY(lease, cas_->leases().read(name));
+  if (lease && lease->prior_fence.epoch == epoch) return {};
+  return std::unexpected(ServerError::RootRaced{name});
+}
+
 Result<bool> WriteDoubts::is_sealed(const NamespaceView& view, const DocVersionId& version) const {
-  if (version.log_position >= view.next_position) return false;
   const auto holds = [&](const SealedSegment& segment) -> storage::Result<bool> {
     KORVEL_TRY(reader, storage::SegmentReader::open(storage_, segment.record.segment));
     if (residency_ != nullptr) KORVEL_TRY_VOID(residency_->check_resident(segment));

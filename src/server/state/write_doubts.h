@@ -32,7 +32,7 @@ class WriteDoubts {
   bool concerns(const WriteGate& gate, const std::string& mutation_id) const;
 
   // `view` shows what the bucket has, and what may still arrive there under the write's epoch
-  // doesn't count. The doubt stays if that fails, with RootRaced while a segment can't be read.
+  // doesn't count. The doubt stays if that fails, with RootRaced while nothing is certain.
   Status settle(const WriteGate& gate, const NamespaceView& view);
   // Returns whether the view has the write's documents. If so its mutation id is known from now on,
   // else nothing of it is left, neither here nor in the log.
@@ -42,6 +42,10 @@ class WriteDoubts {
   void forget(const WriteGate& gate);
 
  private:
+  // RootRaced unless another writer has found of `epoch` just what the log shows of it here. After
+  // that writer's next tenure began, no fence shuts out what came too late for it to see, and only
+  // its next seal tells.
+  Status check_log_is_the_writers(const std::string& name, uint64_t epoch) const;
   // Fetches the segments that it needs, although the gate is held: whatever came before the answer
   // could seal or drop the proof.
   Result<bool> is_sealed(const NamespaceView& view, const index::DocVersionId& version) const;

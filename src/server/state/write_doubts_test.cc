@@ -74,6 +74,22 @@ TEST_F(RepeatedWriteTest, IsRefusedByAFormerWriterOnlyIfItIsLost) {
   EXPECT_EQ(in_bucket(), (DocIds{"uploaded", "b1", "lost", "a1"}));
 }
 
+TEST_F(RepeatedWriteTest, IsInDoubtUntilTheWriterSealsIfThatMayHaveMissedIt) {
+  a_.create("ns", CommitMode::S3);
+  store_->before_next(PUT_WAL, [&] {
+    let_leases_lapse();
+    b_.write("ns", {"b1"});
+    b_.restart();
+    b_.write("ns", {"b2"});
+  });
+  // The log has it, but the writer doesn't know.
+  for (int attempt = 0; attempt < 2; ++attempt)
+    EXPECT_TRUE(fails_as<ServerError::RootRaced>(a_->write(sample_write("ns", {"late"}, "m"))));
+  b_.seal_all("ns");
+  EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"late"}, "m"))));
+  EXPECT_EQ(in_bucket(), (DocIds{"b1", "b2"}));
+}
+
 TEST_F(RepeatedWriteTest, UploadsWhatOnlyTheJournalOfAnEarlierTenureHas) {
   a_.options().seal_threshold = 2;
   a_.restart();
