@@ -1,5 +1,6 @@
 #include "korva_process.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <stdexcept>
@@ -14,6 +15,9 @@
 
 namespace korvel::tests {
 namespace {
+
+// Hundreds of threads would else take gigabytes of a limited address space.
+constexpr rlim_t THREAD_STACK_BYTES = 2 << 20;
 
 std::vector<char*> pointers_to(std::vector<std::string>& texts) {
   std::vector<char*> pointers;
@@ -31,17 +35,24 @@ base::File open_for_output(const std::string& path) {
 }  // namespace
 
 KorvaProcess::KorvaProcess(std::vector<std::string> arguments, std::vector<std::string> variables,
-                           const std::string& out_path, const std::string& err_path) {
+                           const std::string& out_path, const std::string& err_path,
+                           rlim_t address_space) {
   arguments.insert(arguments.begin(), KORVA_BINARY);
   const std::vector<char*> argv = pointers_to(arguments);
   const std::vector<char*> environment = pointers_to(variables);
   const base::File out = open_for_output(out_path);
   const base::File err = open_for_output(err_path);
+  rlimit memory{};
+  getrlimit(RLIMIT_AS, &memory);
+  memory.rlim_cur = std::min(memory.rlim_cur, address_space);
+  const rlimit stack{.rlim_cur = THREAD_STACK_BYTES, .rlim_max = THREAD_STACK_BYTES};
 
   pid_ = fork();
   if (pid_ < 0) throw std::runtime_error("fork: " + base::IoError{errno}.message());
   if (pid_ > 0) return;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
+  setrlimit(RLIMIT_AS, &memory);
+  if (address_space != RLIM_INFINITY) setrlimit(RLIMIT_STACK, &stack);
   dup2(out.fd(), STDOUT_FILENO);
   dup2(err.fd(), STDERR_FILENO);
   execve(KORVA_BINARY, argv.data(), environment.data());

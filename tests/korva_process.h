@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include <sys/resource.h>
 #include <sys/types.h>
 
 namespace korvel::tests {
@@ -13,9 +14,10 @@ namespace korvel::tests {
 class KorvaProcess {
  public:
   // The process gets `variables` ("NAME=value") and nothing else from the environment. Its output
-  // is appended to the two files.
+  // is appended to the two files. It may use `address_space` bytes.
   KorvaProcess(std::vector<std::string> arguments, std::vector<std::string> variables,
-               const std::string& out_path, const std::string& err_path);
+               const std::string& out_path, const std::string& err_path,
+               rlim_t address_space = RLIM_INFINITY);
   ~KorvaProcess();
   KorvaProcess(const KorvaProcess&) = delete;
   KorvaProcess& operator=(const KorvaProcess&) = delete;

@@ -80,7 +80,7 @@ void Node::launch() {
     arguments.insert(arguments.end(), {"--bucket", *config_.bucket_url, "--advertise", address_});
   arguments.insert(arguments.end(), config_.flags.begin(), config_.flags.end());
   process_.emplace(std::move(arguments), environment_of(config_), directory_.file("out"),
-                   directory_.file("err"));
+                   directory_.file("err"), config_.address_space);
 }
 
 void Node::kill() {

@@ -30,6 +30,7 @@ struct NodeConfig {
   std::vector<std::string> flags{};
   std::map<std::string, std::string> settings{};  // by their dotted keys
   std::vector<std::string> variables{};           // "NAME=value"
+  rlim_t address_space = RLIM_INFINITY;           // in bytes
 };
 
 class Node {
