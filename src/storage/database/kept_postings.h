@@ -41,6 +41,11 @@ class KeptPostings {
 
   bool may_keep_positions() const { return position_room_ != 0; }
   bool has_positions() const { return has_positions_.load(std::memory_order_acquire); }
+  // While no other thread has the list.
+  void begin_with_positions(std::span<const uint32_t> positions) {
+    std::ranges::copy(positions, words_.get() + positions_at());
+    has_positions_.store(true, std::memory_order_release);
+  }
   // Of all who have read them at the same time, the first one's are kept.
   void set_positions(std::span<const uint32_t> positions) const {
     KORVEL_ASSERT(positions.size() == position_room_, "as many positions as the frequencies say");

@@ -13,8 +13,9 @@
 namespace korvel::storage {
 namespace {
 
-// What an entry may hold of them to be packed: else it is large.
-constexpr size_t NUMBERS_MAX = 256;
+// What an entry may hold of them to be packed: else it is large, and all queries share its lists
+// instead of unpacking their own.
+constexpr size_t NUMBERS_MAX = 64;
 
 enum Flag : uint8_t { ABSENT = 1, LARGE = 2, BOUNDS_READ = 4, POSTINGS = 8, POSITIONS = 16 };
 
@@ -133,7 +134,7 @@ std::shared_ptr<const KeptPostings> unpack_postings(Numbers& numbers, size_t cou
     offsets[i + 1] = offsets[i] + numbers.next32();
   }
   const size_t position_count = offsets[count];
-  auto postings = std::make_shared<const KeptPostings>(
+  auto postings = std::make_shared<KeptPostings>(
       std::span(docnos).first(count), std::span(offsets).first(count + 1), position_count);
   if (!has_positions) return postings;
 
@@ -144,7 +145,7 @@ std::shared_ptr<const KeptPostings> unpack_postings(Numbers& numbers, size_t cou
       positions[at] = position += numbers.next32();
     }
   }
-  postings->set_positions(std::span(positions).first(position_count));
+  postings->begin_with_positions(std::span(positions).first(position_count));
   return postings;
 }
 
