@@ -62,7 +62,6 @@ class StructureList {
   // The list up to its last sentences, or all of it.
   const std::vector<StructureSpan>& sections() const { return sections_; }
   std::vector<StructureSpan> spans() const;
-  operator std::vector<StructureSpan>() const { return spans(); }  // NOLINT: converts on purpose
 
   void append_sentence(const PositionRange& body, uint32_t parent) {
     sentences_.push_back({body, parent});
