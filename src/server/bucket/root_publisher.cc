@@ -95,6 +95,7 @@ class RootObjects {
 LeafSegment placeholder(const std::string& name, const RootPublication& publication) {
   return {.publisher_value = publication.next_position,
           .writer_epoch = publication.epoch,
+          .bundle = {},
           .record = storage::region_manifest::encode_standalone_record(
               {.segment = {.namespace_name = name}})};
 }

@@ -38,7 +38,8 @@ index::FieldMap DocumentView::field_map() const {
   using Field = std::pair<std::string_view, std::string_view>;
   if (!std::ranges::is_sorted(fields, {}, &Field::first)) {
     // A bundle from outside may have any order, and a map is filled quickly in its own only.
-    DocumentView ordered{.fields = fields};
+    DocumentView ordered;
+    ordered.fields = fields;
     std::ranges::stable_sort(ordered.fields, {}, &Field::first);
     return ordered.field_map();
   }

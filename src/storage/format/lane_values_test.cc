@@ -287,7 +287,8 @@ TEST(LaneValues, DocumentsRoundTrip) {
   EXPECT_EQ(*twice->fields.find("n"), "2");
 
   // Whatever order a bundle has them in.
-  DocumentView unordered{.fields = {{"z", "1"}, {"n", "2"}, {"a", "3"}, {"n", "4"}}};
+  DocumentView unordered;
+  unordered.fields = {{"z", "1"}, {"n", "2"}, {"a", "3"}, {"n", "4"}};
   const index::FieldMap fields = unordered.field_map();
   EXPECT_EQ(std::vector(fields.begin(), fields.end()),
             (std::vector<index::FieldMap::value_type>{{"a", "3"}, {"n", "4"}, {"z", "1"}}));

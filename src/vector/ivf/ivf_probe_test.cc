@@ -138,12 +138,11 @@ TEST_F(IvfProbeTest, SearchesOfOneRunLeaveOutWhatItsBestHitsExclude) {
     std::vector<double> alone;
     std::vector<double> in_run;
     for (size_t search = 0; search < SEARCHES; ++search) {
-      for (const VectorCandidate& hit : probe(query, K, {.nprobe = 4})->hits)
-        alone.push_back(hit.score);
+      const auto found = probe(query, K, {.nprobe = 4});
+      for (const VectorCandidate& hit : found->hits) alone.push_back(hit.score);
       read_alone += loaded_records_.size();
-      for (const VectorCandidate& hit :
-           probe(query, K, {.nprobe = 4, .share_scores = share_scores})->hits)
-        in_run.push_back(hit.score);
+      const auto sharing = probe(query, K, {.nprobe = 4, .share_scores = share_scores});
+      for (const VectorCandidate& hit : sharing->hits) in_run.push_back(hit.score);
       read_in_run += loaded_records_.size();
     }
     EXPECT_EQ(merged_scores(in_run), merged_scores(alone)) << number;
