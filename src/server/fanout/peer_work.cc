@@ -207,8 +207,7 @@ Result<wire::ExecuteWorkResponse> run_work(Engine& engine, const NamespaceView& 
   const UnitIndex held(opened);
   UnitCells cells;
   if (std::ranges::any_of(work.units, &UnitDigest::is_tail)) {
-    KORVEL_TRY_ASSIGN(cells,
-                      engine.units().unit_cells(view, !work.plan.vector.empty()));
+    KORVEL_TRY_ASSIGN(cells, engine.units().unit_cells(view, !work.plan.vector.empty()));
   }
   const query::UnitExecContext context(work.plan, work.stats, query::HitScope::Unit,
                                        std::move(cells), engine.prober_cache());
