@@ -6,8 +6,8 @@
 
 #include "algebra/position_list_stream.h"
 #include "base/assert.h"
-#include "base/bytes.h"
 #include "index/bisect.h"
+#include "index/order_prefix.h"
 
 namespace korvel::index {
 namespace {
@@ -15,11 +15,7 @@ namespace {
 using algebra::PostingList;
 using algebra::WindowStream;
 
-RunTerms::Term term_of(std::string_view text) {
-  char bytes[8] = {};
-  std::copy_n(text.data(), std::min(text.size(), sizeof(bytes)), bytes);
-  return {base::load_be64(bytes), text};
-}
+RunTerms::Term term_of(std::string_view text) { return {order_prefix(text), text}; }
 
 // The streams of the runs, one behind the other.
 class ConsecutiveStream final : public WindowStream {

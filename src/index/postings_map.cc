@@ -7,9 +7,9 @@
 
 #include "algebra/position_list_stream.h"
 #include "base/assert.h"
-#include "base/bytes.h"
 #include "base/fork_join.h"
 #include "index/bisect.h"
+#include "index/order_prefix.h"
 
 namespace korvel::index {
 
@@ -17,13 +17,6 @@ namespace {
 
 // Terms a task takes at least, so that short posting lists do not cost a task each.
 constexpr size_t TERMS_PER_TASK = 512;
-
-// The first bytes of a term as a number that orders like them; settles most comparisons.
-uint64_t order_prefix(std::string_view term) {
-  char bytes[8] = {};
-  std::copy_n(term.data(), std::min(term.size(), sizeof(bytes)), bytes);
-  return base::load_be64(bytes);
-}
 
 }  // namespace
 

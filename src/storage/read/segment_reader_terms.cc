@@ -39,6 +39,16 @@ FilterHash hash_once(std::string_view term) {
   return *slot.hash;
 }
 
+enum class LastSentences : uint8_t { Read, Skip };
+
+Status read_structures(const StorageDb& db, const std::string& key, LastSentences last_sentences,
+                       std::vector<index::StructureSpan>& spans) {
+  std::string value;
+  KORVEL_TRY_VOID(db.engine().get(db.cf().s_struct, key, value));
+  if (last_sentences == LastSentences::Skip) cut_last_sentences(value);
+  return decode_structures_unlabelled(value, spans);
+}
+
 }  // namespace
 
 Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term,
@@ -221,27 +231,16 @@ std::expected<void, IndexError> SegmentReader::visit_terms(
 std::expected<std::span<const index::StructureSpan>, IndexError> SegmentReader::spans_of(
     uint32_t docno, std::vector<index::StructureSpan>& buffer) const {
   if (docno >= doc_count()) return std::span<const index::StructureSpan>();
-  const auto read = [&]() -> Status {
-    std::string value;
-    KORVEL_TRY_VOID(
-        db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix(), docno), value));
-    return decode_structures_unlabelled(value, buffer);
-  };
-  KORVEL_TRY_VOID(to_index_result(read()));
+  const std::string key = keys::structure_key(key_prefix(), docno);
+  KORVEL_TRY_VOID(to_index_result(read_structures(db_, key, LastSentences::Read, buffer)));
   return buffer;
 }
 
 std::expected<std::span<const index::StructureSpan>, IndexError> SegmentReader::sections_of(
     uint32_t docno, std::vector<index::StructureSpan>& buffer) const {
   if (docno >= doc_count()) return std::span<const index::StructureSpan>();
-  const auto read = [&]() -> Status {
-    std::string value;
-    KORVEL_TRY_VOID(
-        db_.engine().get(db_.cf().s_struct, keys::structure_key(key_prefix(), docno), value));
-    cut_last_sentences(value);
-    return decode_structures_unlabelled(value, buffer);
-  };
-  KORVEL_TRY_VOID(to_index_result(read()));
+  const std::string key = keys::structure_key(key_prefix(), docno);
+  KORVEL_TRY_VOID(to_index_result(read_structures(db_, key, LastSentences::Skip, buffer)));
   return buffer;
 }
 
