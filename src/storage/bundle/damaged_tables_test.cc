@@ -90,7 +90,10 @@ TEST_F(DamagedTables, AreReplacedByAnInstallationThatComesAcrossThem) {
     std::vector<std::jthread> installers;
     for (const Published& segment : segments_) {
       installers.emplace_back([&] {
-        const auto installed = install(segment);
+        // A node tries again too: another installation may use the table for longer than this one
+        // waits for it.
+        auto installed = install(segment);
+        for (int tries = 1; !installed && tries < 50; ++tries) installed = install(segment);
         EXPECT_TRUE(installed) << installed.error().message();
       });
     }
