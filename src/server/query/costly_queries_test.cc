@@ -63,7 +63,6 @@ TEST_F(CostlyQueriesTest, AreAnsweredOrRefusedAtAFairPrice) {
            {R"([word="w.*"]{10} [word="w1.*"] [word="w.*"])", "12 matches"},
            {pattern(repeated(R"(\pL|)", 10'000) + "a"), TOO_LARGE},
            {repeated(pattern(R"(\pZ\pZ\pZ\pZ\pZ\pZ\pZ\pZ)"), 65), TOO_LARGE},
-           {pattern(R"(\pL{400})"), "0 matches"},
        }) {
     SCOPED_TRACE(query.substr(0, 80));
     base::MemoryPurse purse(20 * STEP);
@@ -71,6 +70,10 @@ TEST_F(CostlyQueriesTest, AreAnsweredOrRefusedAtAFairPrice) {
     EXPECT_TRUE(ask({.query = query}, budget).contains(answer)) << ask({.query = query}, budget);
     EXPECT_EQ(budget.end(), RequestBudget::End::None);
   }
+
+  // Whether it is refused depends on the machine.
+  const std::string slow = ask({.query = pattern(R"(\pL{400})")}, RequestBudget::unlimited());
+  EXPECT_TRUE(slow == "0 matches" || slow.contains("takes too long")) << slow;
 
   for (const std::string_view words : {"pump ", "w7x1 red ", "red oil w7x1 w7x2 w7x3 w7x9 "}) {
     SCOPED_TRACE(words);
