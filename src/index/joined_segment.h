@@ -55,8 +55,8 @@ class RunTerms {
 
 class JoinedSegment final : public UnitReader {
  public:
-  // At least one run, none of them empty, their documents ascending by identity throughout.
-  // `terms` may be shared by all who have their first runs in common.
+  // At least one run, their documents ascending by identity throughout. `terms` may be shared by
+  // all who have their first runs in common.
   JoinedSegment(std::vector<SharedRun> runs, std::shared_ptr<RunTerms> terms);
 
   // The docno must be one of the segment's.

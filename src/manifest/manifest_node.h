@@ -30,7 +30,7 @@ struct LeafSegment {
 
   // A namespace that has lost all its segments has one entry that stands for none. It only keeps
   // the publisher's value and epoch.
-  bool is_placeholder() const { return doc_count == 0 && !bundle; }
+  bool only_keeps_floor() const { return doc_count == 0 && !bundle; }
 
   bool operator==(const LeafSegment&) const = default;
 };

@@ -36,7 +36,7 @@ Status add_segments(std::vector<BucketLeaf> leaves, ResolvedRoot& resolved) {
     for (const manifest::LeafSegment& entry : bucket.leaf.segments) {
       resolved.writer_epoch = std::max(resolved.writer_epoch, entry.writer_epoch);
       resolved.next_position = std::max(resolved.next_position, entry.publisher_value);
-      if (entry.is_placeholder()) continue;
+      if (entry.only_keeps_floor()) continue;
       KORVEL_TRY(record, storage::region_manifest::decode_standalone_record(entry.record));
       resolved.segments.push_back({std::move(record), entry.bundle});
       resolved.buckets.try_emplace(bucket.cluster_key, std::move(bucket.leaf.parts));

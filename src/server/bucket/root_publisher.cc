@@ -92,7 +92,7 @@ class RootObjects {
 
 // Keeps the floor of a namespace whose segments are all gone: below it, what journals and logs
 // still hold must not come back. It has a record, for nodes that take it for a segment.
-LeafSegment placeholder(const std::string& name, const RootPublication& publication) {
+LeafSegment floor_entry(const std::string& name, const RootPublication& publication) {
   return {.publisher_value = publication.next_position,
           .writer_epoch = publication.epoch,
           .bundle = {},
@@ -113,7 +113,7 @@ std::vector<LeafSegment> leaf_entries(const std::string& name, const RootPublica
                        .record = storage::region_manifest::encode_standalone_record(record)});
   }
   const bool ever_sealed = publication.next_position > 1;
-  if (entries.empty() && ever_sealed) entries.push_back(placeholder(name, publication));
+  if (entries.empty() && ever_sealed) entries.push_back(floor_entry(name, publication));
   return entries;
 }
 

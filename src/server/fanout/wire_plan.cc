@@ -158,7 +158,7 @@ Result<std::shared_ptr<const schema::Schema>> SchemaCache::compiled(const std::s
   auto shared = std::make_shared<const schema::Schema>(*std::move(compiled));
   lock.lock();
   schemas_.insert(descriptor, shared, descriptor.size());
-  schemas_.shrink_to(DESCRIPTOR_BYTES_MAX, 1);
+  schemas_.shrink_to(DESCRIPTOR_BYTES_MAX);
   return shared;
 }
 

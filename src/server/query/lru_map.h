@@ -34,9 +34,9 @@ class LruMap {
     bytes_ += bytes;
   }
 
-  // Drops the least recently used until the rest fits, but never the `spared` most recent.
-  void shrink_to(uint64_t budget_bytes, size_t spared) {
-    while (bytes_ > budget_bytes && size() > spared) erase(std::prev(entries_.end()));
+  // Drops the least recently used until the rest fits, but never the most recent.
+  void shrink_to(uint64_t budget_bytes) {
+    while (bytes_ > budget_bytes && size() > 1) erase(std::prev(entries_.end()));
   }
 
  private:

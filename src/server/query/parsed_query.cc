@@ -8,6 +8,7 @@
 #include "dsl/cqp_parser.h"
 #include "dsl/lucene_parser.h"
 #include "index/analyzer.h"
+#include "server/common/engine_call.h"
 #include "server/query/word_terms.h"
 
 namespace korvel::server::run {
@@ -29,7 +30,7 @@ Result<ParsedQuery> parse_text(std::span<const QueryUnit> units, const QueryPara
   auto patterns = std::make_shared<dsl::QueryPatterns>(*params.budget);
   auto node =
       params.lucene ? dsl::lucene::parse(params.query) : dsl::cqp::parse(params.query, *patterns);
-  if (params.budget->is_over()) return internal_failure("the request has ended");
+  if (params.budget->is_over()) return request_over();
   if (!node) return invalid_request(node.error().render(params.query));
   // The sparse leg takes the terms without lowering the query, so no pattern is too wide for it.
   planner::TermExpander expander(*patterns);

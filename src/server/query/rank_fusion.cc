@@ -60,24 +60,27 @@ RankedList fuse(std::span<const RankedList> lists, FusionMode mode, std::span<co
   return fused;
 }
 
-std::vector<Winner> rank_winners(const coordinator::UnitQuery& plan,
-                                 const coordinator::MergedHits& merged, FusionMode mode) {
+std::vector<Winner> rank_winners(const coordinator::UnitQuery& plan, coordinator::MergedHits merged,
+                                 FusionMode mode) {
   std::vector<Winner> winners;
   if (!plan.has_channel_leg()) {
-    for (const index::ScoredHit& hit : merged.hits) winners.push_back({hit, true});
+    for (index::ScoredHit& hit : merged.hits) winners.push_back({std::move(hit), true});
     return winners;
   }
+  const RankedList ranking = fuse_legs(plan, merged, mode);
   std::map<index::DocVersionId, Winner> found;
-  for (const index::ScoredHit& hit : merged.hits)
-    found.try_emplace(hit.identity, Winner{hit, true});
+  for (index::ScoredHit& hit : merged.hits) {
+    const index::DocVersionId id = hit.identity;
+    found.try_emplace(id, Winner{std::move(hit), true});
+  }
   for (const auto* leg : {&merged.vector_hits, &merged.sparse_hits}) {
     for (const coordinator::ChannelHit& hit : *leg) {
       found.try_emplace(hit.id,
                         Winner{{.passages = {}, .identity = hit.id, .unit = hit.unit}, false});
     }
   }
-  for (const auto& [id, score] : fuse_legs(plan, merged, mode))
-    winners.emplace_back(found.at(id)).hit.score = score;
+  for (const auto& [id, score] : ranking)
+    winners.emplace_back(std::move(found.at(id))).hit.score = score;
   return winners;
 }
 

@@ -51,8 +51,8 @@ struct Winner {
 
 // The final ranking of a query, from the best hits of each of its legs. A single leg keeps its own
 // scores.
-std::vector<Winner> rank_winners(const coordinator::UnitQuery& plan,
-                                 const coordinator::MergedHits& merged, FusionMode mode);
+std::vector<Winner> rank_winners(const coordinator::UnitQuery& plan, coordinator::MergedHits merged,
+                                 FusionMode mode);
 
 // The lowest becomes 0 and the highest 1. All become 1 when they are equal or one is infinite.
 std::vector<double> min_max_normalize(std::vector<double> scores);

@@ -120,7 +120,7 @@ Status ResultCache::insert(const ResultCacheKey& key, const QueryOutcome& outcom
   auto answer = std::make_shared<const QueryOutcome>(outcome);
   KORVEL_TRY(guard, lock_.lock());
   answers_.insert(key, std::move(answer), bytes);
-  answers_.shrink_to(budget_bytes_, 1);
+  answers_.shrink_to(budget_bytes_);
   return {};
 }
 

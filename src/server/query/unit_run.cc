@@ -98,7 +98,7 @@ Result<std::vector<ScoredHit>> execute(const SearchTarget& target, const Resolve
   KORVEL_TRY(merged, dispatch(units, context, {.k = plan.k, .timed = params.explain}, receipt));
   std::vector<ScoredHit> hits;
   for (auto& [hit, matches_text] :
-       fusion::rank_winners(plan, merged, fusion::fusion_mode_of(params.fusion))) {
+       fusion::rank_winners(plan, std::move(merged), fusion::fusion_mode_of(params.fusion))) {
     const QueryUnit& unit = units[hit.unit];
     if (!matches_text) {
       const auto docno = unit.docno_of_identity(hit.identity);

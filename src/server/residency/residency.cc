@@ -76,7 +76,8 @@ uint64_t Residency::counted(uint64_t installed) {
 uint64_t Residency::hydrate_sweep(std::span<const NamespaceSegments> namespaces) {
   // A query that comes across damage only fails.
   if (const auto dropped = storage::cas::drop_damaged_tables(db_); !dropped)
-    fmt::print(stderr, "hydrate: a damaged table stays for now: {}\n", dropped.error().message());
+    fmt::print(stderr, "hydrate: dropping damaged tables failed, the next sweep tries again: {}\n",
+               dropped.error().message());
   const PlacementView placement = placement_view();
   ResidencyCounts counts;
   std::vector<std::vector<SealedSegment>> missing;

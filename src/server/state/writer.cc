@@ -38,15 +38,11 @@ class UnfinishedWrite {
   const storage::DedupRecord& write_;
 };
 
-std::unexpected<ServerError> root_raced(const std::string& name) {
-  return std::unexpected(ServerError(ServerError::RootRaced{name}));
-}
-
 // The failure of a write that may be stored. NotWriter would say that it is not, and send the
 // client to another node to write it again.
 std::unexpected<ServerError> may_be_stored(ServerError error) {
   if (const auto* refusal = error.as<ServerError::NotWriter>())
-    return root_raced(refusal->namespace_name);
+    error = ServerError::RootRaced{refusal->namespace_name};
   return std::unexpected(std::move(error));
 }
 
@@ -111,7 +107,7 @@ Result<Writer::Accepted> Writer::answer_as_former_writer(const WriteGate& gate,
     return std::unexpected(refusal);
   KORVEL_TRY(view, reconciler_.reconcile(gate, std::nullopt));
   if (!view) return namespace_not_found(gate.name());
-  if (!view->written_elsewhere) return root_raced(view->name);
+  if (!view->written_elsewhere) return std::unexpected(ServerError::RootRaced{view->name});
   KORVEL_TRY(first, first_answer(gate, *view, request));
   if (first) return Accepted{std::move(*first), std::nullopt};
   return std::unexpected(refusal);

@@ -11,7 +11,6 @@
 
 namespace korvel::index {
 class JoinedSegment;
-class RunTerms;
 struct SegmentRun;
 }  // namespace korvel::index
 namespace korvel::vector {

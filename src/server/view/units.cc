@@ -150,15 +150,14 @@ Result<std::shared_ptr<const index::JoinedSegment>> Units::tail_segment_cell(
   if (view.tail.empty()) return nullptr;
   return view.tail.cells().text.get([&]() -> Result<std::shared_ptr<const index::JoinedSegment>> {
     const std::vector<Tail::Run> runs = view.tail.runs();
-    std::vector<index::SharedRun> indexed(runs.size());
-    std::vector<Status> statuses(runs.size());
-    base::parallel_for(runs.size(), [&](size_t i) {
-      statuses[i] = [&]() -> Status {
-        KORVEL_TRY_ASSIGN(indexed[i], index_of(runs[i], view.analyzer_version));
-        return {};
-      }();
-    });
-    for (const Status& status : statuses) KORVEL_TRY_VOID(status);
+    std::vector<Result<index::SharedRun>> built(runs.size());
+    base::parallel_for(runs.size(),
+                       [&](size_t i) { built[i] = index_of(runs[i], view.analyzer_version); });
+    std::vector<index::SharedRun> indexed;
+    for (const Result<index::SharedRun>& result : built) {
+      KORVEL_TRY(run, result);
+      indexed.push_back(std::move(run));
+    }
     return std::make_shared<const index::JoinedSegment>(std::move(indexed), view.tail.run_terms());
   });
 }

@@ -234,7 +234,8 @@ void PackedTerms::put(std::string_view term, const TermEntry& entry) {
   }
 
   std::string packed;
-  if (is_large(entry)) {
+  const bool large = is_large(entry);
+  if (large) {
     base::put_u8(packed, LARGE);
     base::put_le32(packed, static_cast<uint32_t>(large_.size()));
   } else {
@@ -260,7 +261,7 @@ void PackedTerms::put(std::string_view term, const TermEntry& entry) {
   slot = {.hash = hash, .record = static_cast<uint32_t>(records_.size())};
   records_.insert(records_.end(), record.begin(), record.end());
   record_bytes_ += record.size();
-  if (is_large(entry)) {
+  if (large) {
     large_.push_back(entry);
     large_bytes_ += heap_bytes(entry);
   }

@@ -21,8 +21,7 @@ std::expected<void, index::IndexError> StoredPostingsCursor::seek_frame(uint32_t
 
 std::expected<std::span<const uint32_t>, index::IndexError> StoredPostingsCursor::positions() {
   if (doc_ == index::NO_DOCUMENT) return std::span<const uint32_t>();
-  KORVEL_TRY(read, to_index_result(read_positions()));
-  return read.positions;
+  return to_index_result(frames_.positions(index_));
 }
 
 }  // namespace korvel::storage

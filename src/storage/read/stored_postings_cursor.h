@@ -38,9 +38,6 @@ class StoredPostingsCursor final : public index::PostingsCursor {
   // Its scans hold blocks of the store, more of them once positions are read.
   uint64_t held_bytes() const override { return 64 * 1024; }
 
-  // What positions() answers with, while a posting is left.
-  Result<TermFrames::Positions> read_positions() { return frames_.positions(index_); }
-
  private:
   static constexpr uint32_t NO_POSTING = 0;  // the frequency of none
 

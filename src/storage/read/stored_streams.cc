@@ -24,8 +24,8 @@ algebra::WindowList StoredPositionStream::load_windows() {
     return {};
   }
   // Every writer makes them so; they are ascending in any case.
-  const bool are_windows =
-      positions->front() != algebra::NO_POSITION && algebra::strictly_ascending(*positions);
+  const bool are_windows = !positions->empty() && positions->front() != algebra::NO_POSITION &&
+                           algebra::strictly_ascending(*positions);
   if (are_windows) return {.starts = *positions};
   distinct_.assign(positions->begin(), positions->end());
   distinct_.erase(std::unique(distinct_.begin(), distinct_.end()), distinct_.end());

@@ -55,7 +55,7 @@ Result<bool> TermFrames::seek(uint32_t docno) {
   return true;
 }
 
-Result<TermFrames::Positions> TermFrames::positions(size_t posting) {
+Result<std::span<const uint32_t>> TermFrames::positions(size_t posting) {
   if (positions_at_ != PositionsAt::Frame) KORVEL_TRY_VOID(load_positions());
 
   const uint32_t frequency = frequencies()[posting];
@@ -68,16 +68,14 @@ Result<TermFrames::Positions> TermFrames::positions(size_t posting) {
   uint32_t* const positions = positions_.data();
   uint32_t previous = algebra::NO_POSITION;
   uint32_t descents = 0;
-  uint32_t repetitions = 0;
   for (uint32_t i = 0; i < frequency; ++i) {
     const uint32_t position = base::load_be32(stored + (size_t{i} + 1) * sizeof(uint32_t));
     positions[i] = position;
     descents |= position < previous;
-    repetitions |= position == previous;
     previous = position;
   }
   if (descents != 0) return segment_.corrupt(BaseLane::Positions, "positions are not sorted");
-  return Positions{.positions = positions_, .are_windows = repetitions == 0};
+  return std::span<const uint32_t>(positions_);
 }
 
 Status TermFrames::load_positions() {

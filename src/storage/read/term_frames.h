@@ -32,13 +32,8 @@ class TermFrames {
   std::span<const uint32_t> docnos() const { return frame_.docnos(); }
   std::span<const uint32_t> frequencies() const { return frame_.frequencies(); }
 
-  // Valid until the next call.
-  struct Positions {
-    std::span<const uint32_t> positions;  // ascending
-    bool are_windows;                     // strictly, and from 1 on: as every writer makes them
-  };
-  // Of one posting of the frame.
-  Result<Positions> positions(size_t posting);
+  // Of one posting of the frame, ascending; valid until the next call.
+  Result<std::span<const uint32_t>> positions(size_t posting);
 
   // Frames read so far.
   uint64_t frames_read() const { return frames_read_; }
