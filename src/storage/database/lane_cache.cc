@@ -11,10 +11,11 @@ std::optional<TermEntry> SegmentTerms::find(std::string_view term, TermPart want
   return found;
 }
 
-void SegmentTerms::learn(std::string_view term, const TermEntry& entry) {
-  if (!cache_.has_room() && !cache_.admission_.admits()) return;
+bool SegmentTerms::learn(std::string_view term, const TermEntry& entry) {
+  if (!cache_.has_room() && !cache_.admission_.admits()) return false;
   change_terms([&] { terms_.put(term, entry); });
   if (cache_.size_bytes_ > cache_.budget_) cache_.evict_to_budget();
+  return true;
 }
 
 void SegmentTerms::extend(std::string_view term, base::FunctionRef<void(TermEntry&)> change) {

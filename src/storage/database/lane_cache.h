@@ -36,8 +36,8 @@ class SegmentTerms {
   // For a caller that goes to the store.
   void count_miss() { misses_.fetch_add(1, std::memory_order_relaxed); }
 
-  // The first that is known of a term; a full cache may not take it in.
-  void learn(std::string_view term, const TermEntry& entry);
+  // The first that is known of a term. False when the cache is full and did not take it in.
+  bool learn(std::string_view term, const TermEntry& entry);
   // Adds to what is known of a term, if anything is. `change` runs under the lock.
   void extend(std::string_view term, base::FunctionRef<void(TermEntry&)> change);
 

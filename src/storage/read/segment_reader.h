@@ -144,6 +144,8 @@ class SegmentReader final : public index::UnitReader {
   // None when the segment lacks the term.
   Result<std::optional<TermEntry>> find_term(std::string_view term,
                                              TermPart wanted = TermPart::None) const;
+  std::optional<TermEntry> find_own(std::string_view term) const;
+  void learn(std::string_view term, const TermEntry& entry) const;
   // Reads a term's postings for the lane cache. nullptr when they are too many to keep.
   Result<std::shared_ptr<const KeptPostings>> keep_postings(std::string_view term,
                                                             const TermEntry& known) const;
@@ -155,6 +157,12 @@ class SegmentReader final : public index::UnitReader {
   const std::shared_ptr<const SegmentBase> base_;
   SegmentTerms* const terms_;  // those of base_
   const std::shared_ptr<TextSource> texts_;
+
+  // What a full lane cache didn't take in: a query asks for its terms more than once. Of the first
+  // few terms only, since a pattern can stand for many thousand.
+  static constexpr size_t OWN_TERMS_MAX = 16;
+  mutable std::mutex own_terms_mutex_;
+  mutable std::vector<std::pair<std::string, TermEntry>> own_terms_;
 
   mutable std::mutex failure_mutex_;
   mutable std::optional<index::IndexError> stream_failure_;  // guarded by failure_mutex_

@@ -58,11 +58,15 @@ Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term,
     return known;
   }
   if (base_->term_filter && !base_->term_filter->may_contain(hash_once(term))) return std::nullopt;
+  if (const auto known = find_own(term)) {
+    if (known->absent) return std::nullopt;
+    return known;
+  }
 
   terms_->count_miss();
   KORVEL_TRY(value, db_.read(db_.cf().t_post, keys::dictionary_key(key_prefix(), term)));
   if (!value) {
-    terms_->learn(term, {.absent = true});
+    learn(term, {.absent = true});
     return std::nullopt;
   }
   TermEntry entry;
@@ -74,8 +78,22 @@ Result<std::optional<TermEntry>> SegmentReader::find_term(std::string_view term,
     return corrupt(BaseLane::Statistics, "a dictionary term has no document-frequency entry");
   }
   KORVEL_TRY_ASSIGN(entry.document_frequency, decode_document_frequency(*value));
-  terms_->learn(term, entry);
+  learn(term, entry);
   return entry;
+}
+
+std::optional<TermEntry> SegmentReader::find_own(std::string_view term) const {
+  const std::lock_guard lock(own_terms_mutex_);
+  for (const auto& [own, entry] : own_terms_) {
+    if (own == term) return entry;
+  }
+  return std::nullopt;
+}
+
+void SegmentReader::learn(std::string_view term, const TermEntry& entry) const {
+  if (terms_->learn(term, entry)) return;
+  const std::lock_guard lock(own_terms_mutex_);
+  if (own_terms_.size() < OWN_TERMS_MAX) own_terms_.emplace_back(term, entry);
 }
 
 Result<SegmentReader::BoundBlocks> SegmentReader::read_bound_blocks(std::string_view term) const {

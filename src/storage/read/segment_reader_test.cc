@@ -334,6 +334,22 @@ TEST_F(SegmentReaderTest, RemembersWhatItKnowsOfTerms) {
   EXPECT_EQ(blocks, builder.build(sample_.index.postings.postings("pump")));
 }
 
+TEST_F(SegmentReaderTest, LooksUpATermOnceThoughTheCacheIsFull) {
+  const index::PostingsMap& postings = sample_.index.postings;
+  for (uint32_t id = 0; id < 100; ++id) reader()->doc_freq(postings.term(id)).value();
+  // It still takes in some.
+  const uint64_t bytes = db_->lane_cache().stats().bytes;
+  db_->lane_cache().set_budget(bytes + bytes / 10);
+  for (uint32_t id = 100; id < 110; ++id) {
+    const auto reader = this->reader();
+    for (int time = 0; time < 2; ++time) {
+      EXPECT_EQ(reader->doc_freq(postings.term(id)).value(), postings.doc_freq(postings.term(id)));
+      EXPECT_EQ(misses(), 2 * (id + 1));
+    }
+  }
+  db_->lane_cache().set_budget(LaneCache::DEFAULT_BUDGET_BYTES);
+}
+
 TEST_F(SegmentReaderTest, SkipsFramesUnread) {
   // A word of nearly every document: four frames.
   const auto docnos = sample_.index.postings.docnos("the");
