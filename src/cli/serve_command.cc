@@ -50,9 +50,11 @@ void prepare_process() {
   // Large messages are much faster where freed memory is kept: see proto/server/rpc_server.h.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
-  // There may be eight arenas a CPU, and each keeps what its threads have freed and reserves 64 MiB
-  // of address space: writes and queries together would make a node half as large again.
-  mallopt(M_ARENA_MAX, 4);
+  // There may be eight arenas a CPU, and each reserves 64 MiB of address space. With fewer, threads
+  // wait for each other.
+  rlimit address_space{};
+  getrlimit(RLIMIT_AS, &address_space);
+  if (address_space.rlim_cur != RLIM_INFINITY) mallopt(M_ARENA_MAX, 4);
   // Neither a client nor a reader of the log may end the node by going away.
   std::signal(SIGPIPE, SIG_IGN);
 }

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include <fmt/core.h>
+#include <malloc.h>
 
 #include "base/result.h"
 #include "server/jobs/gc_sweep.h"
@@ -56,6 +57,15 @@ server::Result<JobHandle> spawn_storage_gc(Engine& engine, const Settings& setti
                                 {.grace = std::chrono::milliseconds(grace_ms), .apply = apply});
 }
 
+// Every arena of the allocator keeps what its threads have freed. With dozens of arenas that comes
+// to as much as the node uses, and grows for as long as it runs. Giving it back costs some of the
+// processor's time, since most of it is soon needed again.
+server::Result<JobHandle> start_memory_sweep() {
+  return JobHandle::start("korvel-memory", std::chrono::minutes(5),
+                          JobHandle::FirstPass::AfterInterval,
+                          [](const server::StopFlag&) { malloc_trim(0); });
+}
+
 }  // namespace
 
 server::Result<Sweeps> start_background_work(Engine& engine, const Settings& settings) {
@@ -65,6 +75,7 @@ server::Result<Sweeps> start_background_work(Engine& engine, const Settings& set
   KORVEL_TRY_ASSIGN(sweeps.seal, spawn_seal_sweep(engine, settings));
   KORVEL_TRY_ASSIGN(sweeps.merge, spawn_merge_sweep(engine, settings));
   KORVEL_TRY_ASSIGN(sweeps.gc, spawn_storage_gc(engine, settings));
+  KORVEL_TRY_ASSIGN(sweeps.memory, start_memory_sweep());
   return sweeps;
 }
 

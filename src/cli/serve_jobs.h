@@ -17,6 +17,7 @@ struct Sweeps {
   server::JobHandle seal;
   server::JobHandle merge;
   server::JobHandle gc;
+  server::JobHandle memory;
 };
 
 server::Result<Sweeps> start_background_work(server::Engine& engine,
