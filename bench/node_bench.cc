@@ -166,7 +166,7 @@ void once(benchmark::internal::Benchmark* benchmark) {
 }
 
 BENCHMARK(ingest_and_seal)->Arg(16'384)->Arg(0)->Apply(once)->UseManualTime();
-// First, since its cache then has room for them.
+// Before other queries fill the cache of its node.
 BENCHMARK(query_common_words)->Args({0, 8})->Apply(once)->UseRealTime();
 BENCHMARK_CAPTURE(query, three_words, three_words)
     ->ArgsProduct({{16'384, 0}, {1, 8}})

@@ -58,8 +58,8 @@ server::Result<JobHandle> spawn_storage_gc(Engine& engine, const Settings& setti
 }
 
 // Every arena of the allocator keeps what its threads have freed. With dozens of arenas that comes
-// to as much as the node uses, and grows for as long as it runs. Giving it back costs some of the
-// processor's time, since most of it is soon needed again.
+// to as much as the node uses, and grows for as long as it runs. Most of it is soon needed again,
+// so it isn't given back more often.
 server::Result<JobHandle> start_memory_sweep() {
   return JobHandle::start("korvel-memory", std::chrono::minutes(5),
                           JobHandle::FirstPass::AfterInterval,

@@ -144,7 +144,9 @@ class SegmentReader final : public index::UnitReader {
   // None when the segment lacks the term.
   Result<std::optional<TermEntry>> find_term(std::string_view term,
                                              TermPart wanted = TermPart::None) const;
+  // None when nothing is known of the term.
   std::optional<TermEntry> find_own(std::string_view term) const;
+  // For the lane cache, or else for this reader alone.
   void learn(std::string_view term, const TermEntry& entry) const;
   // Reads a term's postings for the lane cache. nullptr when they are too many to keep.
   Result<std::shared_ptr<const KeptPostings>> keep_postings(std::string_view term,
@@ -159,7 +161,7 @@ class SegmentReader final : public index::UnitReader {
   const std::shared_ptr<TextSource> texts_;
 
   // What a full lane cache didn't take in: a query asks for its terms more than once. Of the first
-  // few terms only, since a pattern can stand for many thousand.
+  // few short terms only, since a pattern can stand for many thousand.
   static constexpr size_t OWN_TERMS_MAX = 16;
   mutable std::mutex own_terms_mutex_;
   mutable std::vector<std::pair<std::string, TermEntry>> own_terms_;

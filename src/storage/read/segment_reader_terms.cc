@@ -21,10 +21,11 @@ using index::IndexError;
 
 namespace {
 
-// A query asks every segment for the same few terms. Those of its text can be megabytes long, and
-// what is remembered stays with the thread.
+// A term of a query's text can be megabytes long, and each thread and segment would remember it.
+constexpr size_t REMEMBERED_BYTES_MAX = 64;
+
+// A query asks every segment for the same few terms.
 FilterHash hash_once(std::string_view term) {
-  constexpr size_t REMEMBERED_BYTES_MAX = 64;
   if (term.size() > REMEMBERED_BYTES_MAX) return term_hash(term);
   struct Remembered {
     std::string term;
@@ -91,7 +92,7 @@ std::optional<TermEntry> SegmentReader::find_own(std::string_view term) const {
 }
 
 void SegmentReader::learn(std::string_view term, const TermEntry& entry) const {
-  if (terms_->learn(term, entry)) return;
+  if (terms_->learn(term, entry) || term.size() > REMEMBERED_BYTES_MAX) return;
   const std::lock_guard lock(own_terms_mutex_);
   if (own_terms_.size() < OWN_TERMS_MAX) own_terms_.emplace_back(term, entry);
 }
