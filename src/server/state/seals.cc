@@ -20,6 +20,7 @@ namespace {
 
 constexpr uint64_t SEALS_PER_COMPACTION = 16;
 constexpr double NEWEST_RATE_WEIGHT = 0.25;
+constexpr uint64_t FIELD_BYTES_PER_TEXT_BYTE = 4;
 
 // Also makes sure that no document behind them would fall under the new floor.
 bool can_be_cut_from(const Tail& tail, std::span<const Tail::Doc> docs) {
@@ -29,10 +30,11 @@ bool can_be_cut_from(const Tail& tail, std::span<const Tail::Doc> docs) {
          tail.closed_prefix(docs.size()) == docs.size();
 }
 
+// Fields have no tokens, so they take far less of a segment than the same bytes of text.
 uint64_t sealed_bytes_of(const TailDoc& doc) {
-  uint64_t bytes = doc.text.size();
-  for (const auto& [name, value] : doc.fields) bytes += name.size() + value.size();
-  return bytes;
+  uint64_t field_bytes = 0;
+  for (const auto& [name, value] : doc.fields) field_bytes += name.size() + value.size();
+  return doc.text.size() + field_bytes / FIELD_BYTES_PER_TEXT_BYTE;
 }
 
 // The number of documents from the front that go into one segment; at least one.

@@ -85,10 +85,11 @@ TEST_F(SealsTest, CutsSegmentsByDayAndDropsTheExpired) {
 }
 
 TEST_F(SealsTest, WhatIsTooMuchForOneSegmentGoesIntoSeveral) {
-  node_.options().segment_capacity.sealed_bytes = 75;  // a sample document has 26
+  node_.options().segment_capacity.sealed_bytes = 40;  // a sample document counts as 14
   node_.restart();
   node_.create("ns");
   WriteRequest write = sample_write("ns", {"d0", "d1", "d2", "d3", "d4"});
+  write.documents[0].fields[0].second.append(100, 'x');
   write.documents[3].text.append(100, 'x');
   must(node_->write(std::move(write)));
   node_.seal_all("ns");
@@ -96,7 +97,7 @@ TEST_F(SealsTest, WhatIsTooMuchForOneSegmentGoesIntoSeveral) {
   std::vector<uint64_t> doc_counts;
   for (const SealedSegment& segment : node_.view("ns")->sealed())
     doc_counts.push_back(segment.record.doc_count);
-  EXPECT_EQ(doc_counts, (std::vector<uint64_t>{2, 1, 1, 1}));
+  EXPECT_EQ(doc_counts, (std::vector<uint64_t>{1, 2, 1, 1}));
   node_.restart();
   EXPECT_EQ(node_.exported_ids("ns"), numbered_ids("d", 5));
 }

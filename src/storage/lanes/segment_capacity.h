@@ -34,10 +34,10 @@ struct SegmentCapacity {
   // Of a merged segment. As long documents count eightfold, they have 32 Mi tokens at most. Any 128
   // others have fewer than that again, so the positions of all of them fit into one value.
   SegmentLoad load = {.tokens = 1 << 28, .terms = DecodeLimits().max_elements - 1};
-  // Of the texts and fields that a seal puts into one segment, before their tokens are counted.
-  // There are 32 Mi tokens at most, since a separator stands between two, and fewer than 14 million
-  // terms, since nearly all of so many have four bytes or more. A document by itself always fits: a
-  // write is shorter.
+  // Of the texts that a seal puts into one segment, before their tokens are counted. There are
+  // 32 Mi tokens at most, since a separator stands between two, and fewer than 14 million terms,
+  // since nearly all of so many have four bytes or more. A document by itself always fits: a write
+  // is shorter. Fields count for a quarter of their bytes.
   uint64_t sealed_bytes = 64 << 20;
 };
 
