@@ -134,8 +134,8 @@ std::vector<CatalogEntry> build_catalog() {
              "ceiling. 0, the default, switches it off."),
       number("merge.stream_min_docs", 16'384, U64Range{1, 16'777'216},
              "From how many documents on a merge that keeps the order of its inputs builds its "
-             "result as a stream instead of in memory. Both ways write the same bytes, unless "
-             "index.impacts is off."),
+             "result as a stream instead of in memory. One of long documents always does. Both "
+             "ways write the same bytes, unless index.impacts is off."),
       number("merge.stream_chunk_docs", 8192, U64Range{64, 1'048'576},
              "How many documents a streaming merge holds in memory at once. More is a little "
              "faster; this is what bounds its memory."),
@@ -257,7 +257,8 @@ std::vector<CatalogEntry> build_catalog() {
       choice("index.impacts", "tf", IMPACTS,
              "Whether sealing also writes impacts derived from term frequencies, which sparse "
              "queries are scored on. Off saves their space; sparse queries find nothing in "
-             "segments without them. Merges from merge.stream_min_docs on write them in any case."),
+             "segments without them. Streaming merges write them in any case; see "
+             "merge.stream_min_docs."),
       choice("storage.compression", "zstd", COMPRESSIONS,
              "How data blocks are compressed. The first start on an empty data directory decides: "
              "a directory keeps what it was made with, whatever this says later. The default is "

@@ -40,6 +40,9 @@ class TierWriter {
  public:
   virtual ~TierWriter() = default;
 
+  // A hint, before the first write: how many bytes the file will have.
+  virtual void expect(uint64_t /*bytes*/) {}
+
   virtual Status write_all(std::string_view bytes) = 0;
   virtual Status flush() = 0;
 

@@ -54,6 +54,8 @@ class ObjStoreWriter final : public peladb::TierWriter {
   ObjStoreWriter(std::shared_ptr<ObjectStore> store, std::string key)
       : store_(std::move(store)), key_(std::move(key)) {}
 
+  void expect(uint64_t bytes) override { buffer_.reserve(bytes); }
+
   peladb::Status write_all(std::string_view bytes) override {
     buffer_ += bytes;
     return {};

@@ -127,6 +127,21 @@ TEST_F(MergeSweepTest, SegmentsAreMergedOnlyAsFarAsOneHoldsThem) {
   EXPECT_EQ(writer_.exported_ids("ns"), numbered_ids("d", 12));
 }
 
+TEST_F(MergeSweepTest, LongDocumentsStreamHoweverFewTheyAre) {
+  for (const uint64_t field_bytes : {200, 190}) {  // the three segments have 196
+    TestEngine node(eager_to_merge(bucket_node_options("merger")), {clock_, store_});
+    node.options().impacts = false;  // only streaming merges write them nevertheless
+    node.options().segment_capacity.load_in_memory.field_bytes = field_bytes;
+    node.restart();
+    const std::string name = "ns" + std::to_string(field_bytes);
+    write_three_segments(node, name);
+    clock_.advance(PAST_THE_LEASE);
+    must(pass(node));
+    ASSERT_THAT(node.view(name)->sealed(), SizeIs(1));
+    EXPECT_EQ(node.view(name)->sealed()[0].record.impact.has_value(), field_bytes < 196);
+  }
+}
+
 TEST_F(MergeSweepTest, AClaimThatCannotBeStoredEndsThePassAndTheBorrowedLease) {
   clock_.advance(PAST_THE_LEASE);
   store_->fail_next(std::string("put ") + CLAIMS);

@@ -21,6 +21,7 @@ using storage::MergePlan;
 
 // Who forgets a load learns it again, by an attempt that ends before anything is merged.
 constexpr size_t KNOWN_LOADS_MAX = 65'536;
+constexpr uint32_t SAMPLED_DOCS = 16;
 
 const storage::SegmentRef& ref_of(const SealedSegment& segment) { return segment.record.segment; }
 
@@ -35,6 +36,18 @@ std::optional<std::vector<SealedSegment>> inputs_in(const NamespaceView& view,
     inputs.push_back(*found);
   }
   return inputs;
+}
+
+// What a few documents of the segment have, times as many.
+storage::Result<uint64_t> estimated_field_bytes(const storage::SegmentReader& segment) {
+  const uint32_t step = segment.doc_count() / SAMPLED_DOCS + 1;
+  uint64_t bytes = 0;
+  std::string value;
+  for (uint32_t docno = 0; docno < segment.doc_count(); docno += step) {
+    KORVEL_TRY(document, segment.document_view(docno, value));
+    for (const auto& [name, field] : document.fields) bytes += step * (name.size() + field.size());
+  }
+  return bytes;
 }
 
 }  // namespace
@@ -93,27 +106,31 @@ Result<std::optional<NewSegment>> Merges::merge(const NamespaceView& view, const
     KORVEL_TRY(reader, units_.open_segment(input, texts));
     readers.push_back(std::move(reader));
   }
-  if (!fit_together(readers)) return std::nullopt;
+  KORVEL_TRY(load, load_together(readers));
+  if (!load) return std::nullopt;
   KORVEL_TRY(vectors, vectors_of(inputs));
   const bool streams = std::holds_alternative<storage::IdentityOrder>(plan.order) &&
-                       plan.doc_count >= options_.merge_stream_min_docs;
+                       (plan.doc_count >= options_.merge_stream_min_docs ||
+                        !load->fits_in(options_.segment_capacity.load_in_memory));
   KORVEL_TRY(merged, streams ? merge_streaming(plan, readers, std::move(vectors))
                              : merge_in_memory(plan, readers, std::move(vectors)));
   return merged;
 }
 
-bool Merges::fit_together(Readers inputs) {
+Result<std::optional<storage::SegmentLoad>> Merges::load_together(Readers inputs) {
   std::vector<storage::SegmentLoad> loads;
   storage::SegmentLoad total;
   for (const auto& input : inputs) {
-    loads.push_back(storage::load_of(input->lengths().whole, input->base().summary.term_count));
+    KORVEL_TRY(field_bytes, estimated_field_bytes(*input));
+    loads.push_back(
+        storage::load_of(input->lengths().whole, input->base().summary.term_count, field_bytes));
     total = total + loads.back();
   }
-  if (total.fits_in(options_.segment_capacity.load)) return true;
+  if (total.fits_in(options_.segment_capacity.load)) return total;
   const std::lock_guard lock(loads_mutex_);
   if (known_loads_.size() + inputs.size() > KNOWN_LOADS_MAX) known_loads_.clear();
   for (size_t i = 0; i < inputs.size(); ++i) known_loads_[inputs[i]->segment()] = loads[i];
-  return false;
+  return std::nullopt;
 }
 
 Result<vector::VectorSet> Merges::vectors_of(std::span<const SealedSegment> inputs) const {

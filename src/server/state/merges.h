@@ -59,8 +59,8 @@ class Merges {
   // None when the inputs are too much for one segment.
   Result<std::optional<NewSegment>> merge(const NamespaceView& view, const storage::MergePlan& plan,
                                           std::span<const SealedSegment> inputs);
-  // If not, later plans go by what the inputs hold.
-  bool fit_together(Readers inputs);
+  // None when it is too much for one segment; later plans go by what each input holds then.
+  Result<std::optional<storage::SegmentLoad>> load_together(Readers inputs);
   Result<vector::VectorSet> vectors_of(std::span<const SealedSegment> inputs) const;
   Result<NewSegment> merge_in_memory(const storage::MergePlan& plan, Readers readers,
                                      vector::VectorSet vectors);

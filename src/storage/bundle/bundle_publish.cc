@@ -87,6 +87,7 @@ Result<uint64_t> publish_text_object(peladb::TierStorage& tier, BundleSource& so
 Status publish_bundle_object(peladb::TierStorage& tier, BundleSource& source,
                              const base::ContentDigest& digest) {
   KORVEL_TRY(object, tier.create(bundle_object_path(digest)));
+  object->expect(FRAME_HEADER_BYTES + source.payload_bytes());
   const auto write = [&](std::string_view bytes) -> Status {
     const peladb::Status written = object->write_all(bytes);
     if (written) return {};

@@ -20,8 +20,9 @@ static_assert(position_bytes_max(SegmentCapacity().sealed_bytes / 2 + POSTINGS_P
 
 }  // namespace
 
-SegmentLoad load_of(std::span<const uint32_t> document_lengths, uint64_t term_count) {
-  SegmentLoad load{.tokens = 0, .terms = term_count};
+SegmentLoad load_of(std::span<const uint32_t> document_lengths, uint64_t term_count,
+                    uint64_t field_bytes) {
+  SegmentLoad load{.tokens = 0, .terms = term_count, .field_bytes = field_bytes};
   for (const uint64_t tokens : document_lengths)
     load.tokens += tokens <= SHORT_DOCUMENT_TOKENS_MAX ? tokens : LONG_DOCUMENT_WEIGHT * tokens;
   return load;

@@ -75,6 +75,10 @@ TEST(MergePolicy, StaysBelowWhatOneSegmentHolds) {
       {{{third, 1}, {third, 1}, {third, 1}}, {0, 1}},
       {{{max.tokens / 2 + 1, 1}, {1, max.terms / 2 + 1}, {1, 1}, {1, 1}}, {2, 3}},
       {{{1, max.terms / 2}, {1, max.terms / 2}, {1, 2}}, {0, 1}},
+      {{{1, 1, max.field_bytes / 3 + 1},
+        {1, 1, max.field_bytes / 3 + 1},
+        {1, 1, max.field_bytes / 3 + 1}},
+       {0, 1}},
       {{{max.tokens, 1}, {1, 1}}, {}},
   };
   for (const auto& [loads, expected] : cases) {
