@@ -11,6 +11,9 @@ namespace peladb {
 namespace {
 
 constexpr uint64_t EXPECTED_ENTRIES = 4096;
+// The first and last key of a table stay in memory and are written with every MANIFEST. So that
+// keys of megabytes don't fill both, a table is at least this many times as long as a key.
+constexpr uint64_t TABLE_BYTES_PER_KEY_BYTE_MIN = 64;
 
 }  // namespace
 
@@ -42,7 +45,9 @@ bool CompactionOutput::passes_neighbour(std::string_view key) {
 Status CompactionOutput::prepare_table(std::string_view key) {
   const bool is_behind_neighbour = passes_neighbour(key);
   if (tables_.has_open_table()) {
-    const bool must_end = is_behind_neighbour || tables_.open_table_bytes() >= table_bytes_max_;
+    const uint64_t bytes_max =
+        std::max(table_bytes_max_, TABLE_BYTES_PER_KEY_BYTE_MIN * key.size());
+    const bool must_end = is_behind_neighbour || tables_.open_table_bytes() >= bytes_max;
     // Keys with equal prefixes share a partition, so its name need not be worked out for each key.
     if (!must_end && (!settings_.partitions ||
                       settings_.partitions->partition_prefix(key) == partition_prefix_)) {

@@ -1,8 +1,9 @@
 // Cuts the entries that a compaction keeps into tables of one level.
 //
-// A table ends once it has reached the family's target size, and at the bottom also where the
-// partition changes, and before a table that stays in the level; never between two versions of one
-// key, since a point read looks into one table of a level only.
+// A table ends once it has reached the family's target size, or a larger one if its keys are very
+// long, and at the bottom also where the partition changes, and before a table that stays in the
+// level; never between two versions of one key, since a point read looks into one table of a level
+// only.
 //
 // Threads: one at a time.
 #pragma once

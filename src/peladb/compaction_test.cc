@@ -213,6 +213,14 @@ TEST_F(CompactionTest, KeepsTheVersionsOfAKeyInOneTable) {
   db_->snapshots.release(snapshot);
 }
 
+TEST_F(CompactionTest, PutsManyLongKeysIntoOneTable) {
+  config_.target_file_size = 500;
+  create();
+  for (int i = 0; i < 40; ++i) put(fmt::format("{:0100}", i), "");
+  ASSERT_TRUE(compact(0, 1, {flush()}));
+  EXPECT_EQ(family_->own_tables(1).size(), 1U);
+}
+
 TEST_F(CompactionTest, CutsTheBottomLevelByPartition) {
   config_.partition_rules = {{"a", "first"}, {"b", "second"}, {"bb", "third"}};
   create();

@@ -204,9 +204,10 @@ TEST_F(Parts, ATableThatReturnsToATierOutlivesItsEarlierReaders) {
 TEST_F(Parts, ADamagedTableIsNotPublished) {
   config_.target_file_size = 1;
   const Node node = open("one");
-  node.put({"a1", "a2"});
+  const std::string value(200, 'v');  // enough for a table
+  node.put({"a1", "a2"}, value);
   node.compact();
-  ASSERT_EQ(node.db->get(node.docs(), "a2"), "v");
+  ASSERT_EQ(node.db->get(node.docs(), "a2"), value);
   const TableList tables = node.docs()->partition_tables("a");
   ASSERT_EQ(tables.size(), 2U);
   const std::string path = tables[1]->klog_path();
