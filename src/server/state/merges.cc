@@ -38,7 +38,7 @@ std::optional<std::vector<SealedSegment>> inputs_in(const NamespaceView& view,
   return inputs;
 }
 
-// What a few documents of the segment have, times as many.
+// Judged by a few of its documents, since only reading them tells.
 storage::Result<uint64_t> estimated_field_bytes(const storage::SegmentReader& segment) {
   const uint32_t step = segment.doc_count() / SAMPLED_DOCS + 1;
   uint64_t bytes = 0;
