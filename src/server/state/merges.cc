@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <numeric>
 #include <utility>
 #include <variant>
 
@@ -11,6 +12,7 @@
 #include "server/bucket/cas_state.h"
 #include "server/view/units.h"
 #include "storage/channel/vector_generation.h"
+#include "storage/format/try_in_parallel.h"
 #include "storage/merge/memory_merge.h"
 #include "storage/merge/streaming_merge.h"
 
@@ -21,7 +23,6 @@ using storage::MergePlan;
 
 // Who forgets a load learns it again, by an attempt that ends before anything is merged.
 constexpr size_t KNOWN_LOADS_MAX = 65'536;
-constexpr uint32_t SAMPLED_DOCS = 16;
 
 const storage::SegmentRef& ref_of(const SealedSegment& segment) { return segment.record.segment; }
 
@@ -36,18 +37,6 @@ std::optional<std::vector<SealedSegment>> inputs_in(const NamespaceView& view,
     inputs.push_back(*found);
   }
   return inputs;
-}
-
-// Judged by a few of its documents, since only reading them tells.
-storage::Result<uint64_t> estimated_field_bytes(const storage::SegmentReader& segment) {
-  const uint32_t step = segment.doc_count() / SAMPLED_DOCS + 1;
-  uint64_t bytes = 0;
-  std::string value;
-  for (uint32_t docno = 0; docno < segment.doc_count(); docno += step) {
-    KORVEL_TRY(document, segment.document_view(docno, value));
-    for (const auto& [name, field] : document.fields) bytes += step * (name.size() + field.size());
-  }
-  return bytes;
 }
 
 }  // namespace
@@ -118,14 +107,16 @@ Result<std::optional<NewSegment>> Merges::merge(const NamespaceView& view, const
 }
 
 Result<std::optional<storage::SegmentLoad>> Merges::load_together(Readers inputs) {
-  std::vector<storage::SegmentLoad> loads;
-  storage::SegmentLoad total;
-  for (const auto& input : inputs) {
-    KORVEL_TRY(field_bytes, estimated_field_bytes(*input));
-    loads.push_back(
-        storage::load_of(input->lengths().whole, input->base().summary.term_count, field_bytes));
-    total = total + loads.back();
-  }
+  std::vector<storage::SegmentLoad> loads(inputs.size());
+  KORVEL_TRY_VOID(storage::try_in_parallel(inputs.size(), [&](size_t i) -> storage::Status {
+    const storage::SegmentReader& input = *inputs[i];
+    KORVEL_TRY(field_bytes, input.field_bytes());
+    loads[i] =
+        storage::load_of(input.lengths().whole, input.base().summary.term_count, field_bytes);
+    return {};
+  }));
+  const storage::SegmentLoad total =
+      std::accumulate(loads.begin(), loads.end(), storage::SegmentLoad());
   if (total.fits_in(options_.segment_capacity.load)) return total;
   const std::lock_guard lock(loads_mutex_);
   if (known_loads_.size() + inputs.size() > KNOWN_LOADS_MAX) known_loads_.clear();

@@ -21,7 +21,7 @@ namespace korvel::storage {
 struct SegmentLoad {
   uint64_t tokens = 0;       // those of long documents count eightfold
   uint64_t terms = 0;        // of each segment; at least as many as the merged one has
-  uint64_t field_bytes = 0;  // an estimate
+  uint64_t field_bytes = 0;  // names and values
 
   SegmentLoad operator+(const SegmentLoad& other) const {
     return {.tokens = tokens + other.tokens,

@@ -190,6 +190,18 @@ Result<std::vector<index::StoredDocument>> SegmentReader::scan_documents() const
   return documents;
 }
 
+Result<uint64_t> SegmentReader::field_bytes() const {
+  uint64_t bytes = 0;
+  peladb::DbIterator scan =
+      scan_range(db_, db_.cf().d_doc, keys::segment_range(segment()), peladb::CacheUse::Bypass);
+  for (; scan.valid(); scan.next()) {
+    KORVEL_TRY(document, decode_document_view(scan.value(), base_->summary.format_version));
+    for (const auto& [name, value] : document.fields) bytes += name.size() + value.size();
+  }
+  KORVEL_TRY_VOID(check_scan_complete(scan.status()));
+  return bytes;
+}
+
 Result<std::vector<std::vector<index::StructureSpan>>> SegmentReader::scan_structures() const {
   std::vector<std::vector<index::StructureSpan>> documents(doc_count());
   peladb::DbIterator scan =

@@ -84,6 +84,8 @@ class SegmentReader final : public index::UnitReader {
 
   // All documents in docno order as they are stored: the texts of a text-elided segment are empty.
   Result<std::vector<index::StoredDocument>> scan_documents() const;
+  // Names and values of all documents' fields together. Reads every document.
+  Result<uint64_t> field_bytes() const;
   // The structure instances of all documents, a list a docno.
   Result<std::vector<std::vector<index::StructureSpan>>> scan_structures() const;
 
