@@ -33,6 +33,10 @@ struct LeaseRecord {
   Fence prior_fence{};
   uint8_t commit_mode = 0;  // see commit_mode_tag()
 
+  // Whether `holder` writes the namespace, or did until its lease ran out: then it may have documents
+  // that nobody else has. Whoever has given a lease back has none.
+  bool names_writer() const { return expires_at_ms != 0 && !holder.empty(); }
+
   bool operator==(const LeaseRecord&) const = default;
 };
 
