@@ -6,6 +6,7 @@
 #include "server/jobs/seal_sweep.h"
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
+#include "storage/format/vector_values.h"
 
 namespace korvel::server {
 namespace {
@@ -125,6 +126,25 @@ TEST_F(MergeSweepTest, SegmentsAreMergedOnlyAsFarAsOneHoldsThem) {
     EXPECT_EQ(merges(writer_), 1);
   }
   EXPECT_EQ(writer_.exported_ids("ns"), numbered_ids("d", 12));
+}
+
+TEST_F(MergeSweepTest, EqualVectorsAreMergedOnlyAsFarAsOneLeafHoldsThem) {
+  writer_.options().merge_max_segments = 1;
+  writer_.options().segment_capacity.load.leaf_bytes = 8 * storage::leaf_entry_bytes(2);
+  writer_.restart();
+  writer_.create("vectors");
+  for (const size_t first : {0, 4, 8}) {
+    WriteRequest write = sample_write("vectors", numbered_ids("d", 4, first));
+    for (NewDocument& document : write.documents) document.vector = {1, 2};
+    must(writer_->write(std::move(write)));
+    writer_.seal_all("vectors");
+  }
+  clock_.advance(PAST_THE_LEASE);
+  for (int i = 0; i < 2; ++i) {
+    must(pass(writer_));
+    EXPECT_THAT(writer_.view("vectors")->sealed(), SizeIs(2));
+    EXPECT_THAT(writer_.view("ns")->sealed(), SizeIs(1));
+  }
 }
 
 TEST_F(MergeSweepTest, LongDocumentsStreamHoweverFewTheyAre) {

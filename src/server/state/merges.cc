@@ -13,6 +13,7 @@
 #include "server/view/units.h"
 #include "storage/channel/vector_generation.h"
 #include "storage/format/try_in_parallel.h"
+#include "storage/format/vector_values.h"
 #include "storage/merge/memory_merge.h"
 #include "storage/merge/streaming_merge.h"
 
@@ -37,6 +38,20 @@ std::optional<std::vector<SealedSegment>> inputs_in(const NamespaceView& view,
     inputs.push_back(*found);
   }
   return inputs;
+}
+
+storage::Result<storage::SegmentLoad> load_of_input(const storage::StorageDb& storage,
+                                                    const storage::SegmentRecord& record,
+                                                    const storage::SegmentReader& reader) {
+  KORVEL_TRY(field_bytes, reader.field_bytes());
+  storage::SegmentLoad load =
+      storage::load_of(reader.lengths().whole, reader.base().summary.term_count, field_bytes);
+  if (record.vector) {
+    KORVEL_TRY(vectors,
+               storage::channels::load_vector_summary(storage, record.segment, *record.vector));
+    load.leaf_bytes = vectors.record_count * storage::leaf_entry_bytes(vectors.dimension);
+  }
+  return load;
 }
 
 }  // namespace
@@ -95,7 +110,7 @@ Result<std::optional<NewSegment>> Merges::merge(const NamespaceView& view, const
     KORVEL_TRY(reader, units_.open_segment(input, texts));
     readers.push_back(std::move(reader));
   }
-  KORVEL_TRY(load, load_together(readers));
+  KORVEL_TRY(load, load_together(inputs, readers));
   if (!load) return std::nullopt;
   KORVEL_TRY(vectors, vectors_of(inputs));
   const bool streams = std::holds_alternative<storage::IdentityOrder>(plan.order) &&
@@ -106,13 +121,11 @@ Result<std::optional<NewSegment>> Merges::merge(const NamespaceView& view, const
   return merged;
 }
 
-Result<std::optional<storage::SegmentLoad>> Merges::load_together(Readers inputs) {
+Result<std::optional<storage::SegmentLoad>> Merges::load_together(
+    std::span<const SealedSegment> inputs, Readers readers) {
   std::vector<storage::SegmentLoad> loads(inputs.size());
   KORVEL_TRY_VOID(storage::try_in_parallel(inputs.size(), [&](size_t i) -> storage::Status {
-    const storage::SegmentReader& input = *inputs[i];
-    KORVEL_TRY(field_bytes, input.field_bytes());
-    loads[i] =
-        storage::load_of(input.lengths().whole, input.base().summary.term_count, field_bytes);
+    KORVEL_TRY_ASSIGN(loads[i], load_of_input(storage_, inputs[i].record, *readers[i]));
     return {};
   }));
   const storage::SegmentLoad total =
@@ -120,7 +133,7 @@ Result<std::optional<storage::SegmentLoad>> Merges::load_together(Readers inputs
   if (total.fits_in(options_.segment_capacity.load)) return total;
   const std::lock_guard lock(loads_mutex_);
   if (known_loads_.size() + inputs.size() > KNOWN_LOADS_MAX) known_loads_.clear();
-  for (size_t i = 0; i < inputs.size(); ++i) known_loads_[inputs[i]->segment()] = loads[i];
+  for (size_t i = 0; i < inputs.size(); ++i) known_loads_[ref_of(inputs[i])] = loads[i];
   return std::nullopt;
 }
 

@@ -60,7 +60,8 @@ class Merges {
   Result<std::optional<NewSegment>> merge(const NamespaceView& view, const storage::MergePlan& plan,
                                           std::span<const SealedSegment> inputs);
   // None when it is too much for one segment; later plans go by what each input holds then.
-  Result<std::optional<storage::SegmentLoad>> load_together(Readers inputs);
+  Result<std::optional<storage::SegmentLoad>> load_together(std::span<const SealedSegment> inputs,
+                                                            Readers readers);
   Result<vector::VectorSet> vectors_of(std::span<const SealedSegment> inputs) const;
   Result<NewSegment> merge_in_memory(const storage::MergePlan& plan, Readers readers,
                                      vector::VectorSet vectors);

@@ -14,6 +14,7 @@
 #include "server/bucket/cas_state.h"
 #include "server/state/time_bucket.h"
 #include "server/view/tail_vectors.h"
+#include "storage/format/vector_values.h"
 
 namespace korvel::server {
 namespace {
@@ -38,10 +39,19 @@ uint64_t sealed_bytes_of(const TailDoc& doc) {
 }
 
 // The number of documents from the front that go into one segment; at least one.
-size_t count_for_segment(std::span<const TailDoc* const> docs, uint64_t bytes_max) {
-  size_t count = 1;
-  uint64_t bytes = sealed_bytes_of(*docs.front());
-  while (count < docs.size() && (bytes += sealed_bytes_of(*docs[count])) <= bytes_max) ++count;
+size_t count_for_segment(std::span<const TailDoc* const> docs,
+                         const storage::SegmentCapacity& capacity) {
+  size_t count = 0;
+  uint64_t bytes = 0;
+  uint64_t leaf_bytes = 0;
+  for (const TailDoc* doc : docs) {
+    bytes += sealed_bytes_of(*doc);
+    if (!doc->vector.empty())
+      leaf_bytes += storage::leaf_entry_bytes(static_cast<uint32_t>(doc->vector.size()));
+    const bool fits = bytes <= capacity.sealed_bytes && leaf_bytes <= capacity.load.leaf_bytes;
+    if (count > 0 && !fits) break;
+    ++count;
+  }
   return count;
 }
 
@@ -156,7 +166,7 @@ Result<Seals::Built> Seals::build(const std::string& name, const Span& span) {
   Built built;
   for (const auto& [cluster_key, docs] : buckets) {
     for (std::span<const TailDoc* const> rest = docs; !rest.empty();) {
-      const auto next = rest.first(count_for_segment(rest, options_.segment_capacity.sealed_bytes));
+      const auto next = rest.first(count_for_segment(rest, options_.segment_capacity));
       rest = rest.subspan(next.size());
       const index::IndexSegment segment = index::SegmentBuilder::build(next, span.analyzer_version);
       add_to_sums(built.sums, index::segment_stats(segment));

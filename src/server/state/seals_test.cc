@@ -11,6 +11,7 @@
 #include "server/testing/hooked_clock.h"
 #include "server/view/tail_journal.h"
 #include "storage/database/metadata_batch.h"
+#include "storage/format/vector_values.h"
 
 namespace korvel::server {
 namespace {
@@ -36,6 +37,13 @@ class SealsTest : public ::testing::Test {
 
   size_t journaled(std::string_view name) {
     return must(TailJournal(node_->storage()).read(name)).size();
+  }
+
+  std::vector<uint64_t> sealed_doc_counts(std::string_view name) {
+    std::vector<uint64_t> counts;
+    for (const SealedSegment& segment : node_.view(name)->sealed())
+      counts.push_back(segment.record.doc_count);
+    return counts;
   }
 
   HookedClock clock_;
@@ -93,13 +101,20 @@ TEST_F(SealsTest, WhatIsTooMuchForOneSegmentGoesIntoSeveral) {
   write.documents[3].text.append(100, 'x');
   must(node_->write(std::move(write)));
   node_.seal_all("ns");
-
-  std::vector<uint64_t> doc_counts;
-  for (const SealedSegment& segment : node_.view("ns")->sealed())
-    doc_counts.push_back(segment.record.doc_count);
-  EXPECT_EQ(doc_counts, (std::vector<uint64_t>{1, 2, 1, 1}));
+  EXPECT_EQ(sealed_doc_counts("ns"), (std::vector<uint64_t>{1, 2, 1, 1}));
   node_.restart();
   EXPECT_EQ(node_.exported_ids("ns"), numbered_ids("d", 5));
+}
+
+TEST_F(SealsTest, TheVectorsOfASegmentFitIntoOneLeaf) {
+  node_.options().segment_capacity.load.leaf_bytes = 2 * storage::leaf_entry_bytes(2);
+  node_.restart();
+  node_.create("ns");
+  WriteRequest write = sample_write("ns", numbered_ids("d", 4));
+  for (const size_t document : {0, 2, 3}) write.documents[document].vector = {1, 2};
+  must(node_->write(std::move(write)));
+  node_.seal_all("ns");
+  EXPECT_EQ(sealed_doc_counts("ns"), (std::vector<uint64_t>{3, 1}));
 }
 
 TEST_F(SealsTest, ADeletionWaitsForTheRunningSeal) {

@@ -22,9 +22,6 @@ constexpr std::string_view CODE_LANE = "v_code";
 constexpr size_t KEY_BYTES = 21;
 constexpr size_t DIRECTORY_ENTRY_BYTES = sizeof(uint32_t) + base::ContentDigest::SIZE;
 
-// Of a leaf's entry, apart from its codes.
-constexpr size_t LEAF_ENTRY_BYTES_MIN = 53;
-
 Status check_dimension(const ValueReader& reader, uint32_t dimension, const DecodeLimits& limits) {
   if (dimension > limits.max_vector_dimension)
     return reader.over_limit("vector dimension", limits.max_vector_dimension, dimension);
@@ -173,10 +170,15 @@ Result<LeafDirectory> decode_leaf_directory(std::string_view value, const Decode
   return directory;
 }
 
+uint64_t leaf_entry_bytes(uint32_t dimension) {
+  constexpr uint64_t INDEX_AND_FACTORS = 8 * sizeof(uint32_t);
+  const uint64_t sign_words = vector::RabitqCodes(dimension).words_per_code();
+  return INDEX_AND_FACTORS + KEY_BYTES + sign_words * sizeof(uint64_t) + dimension;
+}
+
 void put_leaf_entries(std::string& out, const IvfLeaf& leaf) {
   base::put_be32(out, static_cast<uint32_t>(leaf.size()));
-  const size_t bytes = leaf.size() * (LEAF_ENTRY_BYTES_MIN +
-                                      leaf.rabitq.words_per_code() * sizeof(uint64_t) + leaf.dim);
+  const size_t bytes = leaf.size() * leaf_entry_bytes(leaf.dim);
   extend_by(out, bytes, [&](char* at) {
     for (size_t i = 0; i < leaf.size(); ++i) {
       const IvfLeafEntry& entry = leaf.entries[i];
@@ -210,7 +212,7 @@ Result<IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
   KORVEL_TRY_VOID(check_dimension(reader, dimension, limits));
   IvfLeaf leaf(dimension);
   std::vector<uint64_t> words(leaf.rabitq.words_per_code());
-  const size_t entry_bytes = LEAF_ENTRY_BYTES_MIN + words.size() * sizeof(uint64_t) + dimension;
+  const size_t entry_bytes = leaf_entry_bytes(dimension);
   KORVEL_TRY(count, reader.read_count("leaf entries", limits.max_elements, entry_bytes));
 
   leaf.entries.resize(count);

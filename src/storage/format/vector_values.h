@@ -54,6 +54,8 @@ void put_leaf_directory(std::string& out, const LeafDirectory& directory);
 Result<LeafDirectory> decode_leaf_directory(std::string_view value,
                                             const DecodeLimits& limits = {});
 
+// What each vector takes of its leaf's value.
+uint64_t leaf_entry_bytes(uint32_t dimension);
 void put_leaf_entries(std::string& out, const vector::IvfLeaf& leaf);
 Result<vector::IvfLeaf> decode_leaf_entries(std::string_view value, uint32_t dimension,
                                             const DecodeLimits& limits = {});

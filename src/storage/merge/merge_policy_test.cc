@@ -79,6 +79,7 @@ TEST(MergePolicy, StaysBelowWhatOneSegmentHolds) {
         {1, 1, max.field_bytes / 3 + 1},
         {1, 1, max.field_bytes / 3 + 1}},
        {0, 1}},
+      {{{1, 1, 1, max.leaf_bytes}, {1, 1, 1, max.leaf_bytes / 2}, {1, 1, 1, 1}}, {1, 2}},
       {{{max.tokens, 1}, {1, 1}}, {}},
   };
   for (const auto& [loads, expected] : cases) {
