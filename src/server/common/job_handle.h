@@ -1,6 +1,9 @@
 // A background job: a thread that calls a one-pass function, rests for an interval, and calls it
 // again. Tests call the function itself. The handle is the last member of the object whose work the
 // job does, so that the thread has ended before anything that it uses is destroyed.
+//
+// A job whose passes wait for the bucket, and must not stop when one answer is lost, has a second
+// thread: it takes the next pass if the one before has run for an interval.
 #pragma once
 
 #include <atomic>
@@ -9,6 +12,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "base/thread.h"
 #include "server/common/server_error.h"
@@ -41,16 +45,19 @@ class JobHandle {
   ~JobHandle() { stop(); }
 
   // `name` is a string literal. What a pass throws is reported under it, and the job goes on.
+  // `pass` must bear being called by as many threads at once.
   static Result<JobHandle> start(const char* name, std::chrono::milliseconds interval,
-                                 FirstPass first, Pass pass);
+                                 FirstPass first, Pass pass, size_t threads = 1);
 
-  bool running() const { return thread_.joinable(); }
-  // Waits for the end of a running pass.
+  bool running() const { return !threads_.empty(); }
+  // Waits for the end of running passes.
   void stop();
 
  private:
-  std::unique_ptr<StopFlag> stop_;
-  base::Thread thread_;
+  class Rhythm;
+
+  std::shared_ptr<Rhythm> rhythm_;
+  std::vector<base::Thread> threads_;
 };
 
 }  // namespace korvel::server
