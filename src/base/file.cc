@@ -120,7 +120,9 @@ std::string parent_directory(std::string_view path) {
 
 std::expected<void, IoError> sync_directory(const std::string& path) {
   KORVEL_TRY(directory, File::open(path, O_RDONLY | O_DIRECTORY));
-  if (uninterrupted([&] { return ::fsync(directory.fd()); }) != 0) return last_error();
+  // EINVAL is a file system that can't sync directories, or is read-only: it has nothing to offer.
+  if (uninterrupted([&] { return ::fsync(directory.fd()); }) != 0 && errno != EINVAL)
+    return last_error();
   return {};
 }
 

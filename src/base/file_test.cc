@@ -32,6 +32,14 @@ TEST(File, ReplacedFilesHoldTheNewContentAndLeaveNothingBeside) {
   }
 }
 
+TEST(File, ADirectoryThatCannotBeSyncedIsExcused) {
+  const auto proc = File::open("/proc", O_RDONLY | O_DIRECTORY);
+  ASSERT_TRUE(proc);
+  ASSERT_NE(::fsync(proc->fd()), 0);
+  EXPECT_TRUE(sync_directory("/proc"));
+  EXPECT_FALSE(sync_directory("/proc/missing"));
+}
+
 TEST(File, ErrorsCarryTheSystemsText) {
   const TempDir directory;
   const auto missing = read_file(directory.file("missing"));

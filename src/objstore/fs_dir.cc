@@ -107,6 +107,7 @@ IoStatus FsDir::remove_object(const std::string& name) const {
 IoStatus FsDir::sync() const {
   return observed(*hooks_, {Kind::SyncDir, path_, {}}, [&]() -> IoStatus {
     while (::fsync(fd()) != 0) {
+      if (errno == EINVAL) break;  // a file system that can't, as in base::sync_directory()
       if (errno != EINTR) return last_error();
     }
     return {};

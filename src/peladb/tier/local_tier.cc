@@ -30,13 +30,6 @@ Status check_path(const std::string& path) {
   return {};
 }
 
-// Only a file system that cannot sync directories at all is excused.
-Status sync_entries(const std::string& directory) {
-  const auto synced = base::sync_directory(directory);
-  if (!synced && synced.error().code != EINVAL) return std::unexpected(synced.error());
-  return {};
-}
-
 class LocalReader final : public TierReader {
  public:
   explicit LocalReader(std::shared_ptr<const base::File> file) : file_(std::move(file)) {}
@@ -70,7 +63,8 @@ class LocalWriter final : public TierWriter {
   Status sync() override {
     const base::File file = std::exchange(file_, base::File());
     KORVEL_TRY_VOID(file.sync());
-    return sync_entries(directory_);  // without its entry the file is lost in a crash
+    KORVEL_TRY_VOID(base::sync_directory(directory_));  // the file's entry, or a crash loses it
+    return {};
   }
 
  private:
@@ -93,7 +87,7 @@ Status create_directories_durably(const std::string& path) {
   if (error) return std::unexpected(DbError::os(error.value()));
   for (const fs::path& created : missing) {
     if (!created.has_filename()) continue;
-    KORVEL_TRY_VOID(sync_entries(base::parent_directory(created.string())));
+    KORVEL_TRY_VOID(base::sync_directory(base::parent_directory(created.string())));
   }
   return {};
 }
@@ -169,7 +163,7 @@ Status LocalStorage::sync_entry_of(const std::string& directory) {
     const std::lock_guard guard(mutex_);
     if (synced_directories_.contains(directory)) return {};
   }
-  KORVEL_TRY_VOID(sync_entries(base::parent_directory(directory)));
+  KORVEL_TRY_VOID(base::sync_directory(base::parent_directory(directory)));
   const std::lock_guard guard(mutex_);
   synced_directories_.insert(directory);
   return {};
