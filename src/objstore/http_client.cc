@@ -6,6 +6,8 @@
 #include <utility>
 
 #include <curl/curl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
 
@@ -133,9 +135,26 @@ HttpFailure refusal(std::string message) {
       .message = std::move(message), .cause = "", .is_temporary = false, .may_have_arrived = false};
 }
 
+// Breaks a connection whose other end shows no sign of life for `limit`. While data is on its way,
+// its acknowledgements are that; when nothing is, the system sends probes.
+void notice_vanished_machine(int socket, std::chrono::milliseconds limit) {
+  const auto set = [&](int level, int option, int64_t value) {
+    const int number = static_cast<int>(value);
+    ::setsockopt(socket, level, option, &number, sizeof number);
+  };
+  const int64_t seconds = std::chrono::ceil<std::chrono::seconds>(limit).count();
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, limit.count());
+  set(SOL_SOCKET, SO_KEEPALIVE, 1);
+  set(IPPROTO_TCP, TCP_KEEPIDLE, std::max<int64_t>(seconds / 2, 1));
+  set(IPPROTO_TCP, TCP_KEEPINTVL, std::max<int64_t>(seconds / 8, 1));
+}
+
 // The library's own sockets would stay open in child processes.
-curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
-  return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+curl_socket_t open_socket(void* limits, curlsocktype, curl_sockaddr* address) {
+  const int socket = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  if (socket >= 0)
+    notice_vanished_machine(socket, static_cast<const HttpLimits*>(limits)->vanished);
+  return socket;
 }
 
 }  // namespace
@@ -194,6 +213,7 @@ void HttpClient::Session::prepare(const HttpRequest& request, const HttpLimits& 
     set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
   }
   set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
+  set(CURLOPT_OPENSOCKETDATA, &limits);
   set(CURLOPT_BUFFERSIZE, RECEIVE_BUFFER_BYTES);
   set(CURLOPT_HEADERFUNCTION, Reception::on_header);
   set(CURLOPT_HEADERDATA, &reception);

@@ -56,6 +56,9 @@ struct HttpLimits {
   std::chrono::milliseconds wait{60'000};
   // For the whole request; 0 for none.
   std::chrono::milliseconds whole{0};
+  // For a sign of life from the service's machine: it acknowledges what is sent, and answers probes
+  // while the service is busy with it.
+  std::chrono::milliseconds vanished{120'000};
   size_t body_bytes_max = SIZE_MAX;  // of an answer
 };
 

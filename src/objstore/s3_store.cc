@@ -79,8 +79,10 @@ bool is_possible_version(std::string_view version) {
 class S3Store final : public ObjectStore {
  public:
   S3Store(S3Config config, S3Bucket bucket, std::unique_ptr<HttpClient> http,
-          std::unique_ptr<HttpClient> bulk_http, S3StoreOptions options)
+          std::unique_ptr<HttpClient> swap_http, std::unique_ptr<HttpClient> bulk_http,
+          S3StoreOptions options)
       : http_(std::move(http)),
+        swap_http_(std::move(swap_http)),
         bulk_http_(std::move(bulk_http)),
         bucket_(std::move(bucket)),
         config_(std::move(config)),
@@ -105,7 +107,8 @@ class S3Store final : public ObjectStore {
   auto with_retries(Attempt attempt, bool* doubtful = nullptr) const;
 
   std::string full_key(std::string_view key) const { return root_ + std::string(key); }
-  S3Result<HttpResponse> read(std::string_view key, std::vector<HttpHeader> headers = {}) const;
+  S3Result<HttpResponse> read(HttpClient& http, std::string_view key,
+                              std::vector<HttpHeader> headers = {}) const;
   S3Result<uint64_t> size_of(std::string_view key) const;
   // The end of a conditional put that failed with `refusal`, when an attempt may have written all
   // the same.
@@ -114,6 +117,7 @@ class S3Store final : public ObjectStore {
   Refusal out_of_bounds(std::string_view key, uint64_t offset, uint64_t len) const;
 
   const std::unique_ptr<HttpClient> http_;
+  const std::unique_ptr<HttpClient> swap_http_;
   const std::unique_ptr<HttpClient> bulk_http_;
   const S3Bucket bucket_;
   const S3Config config_;
@@ -136,9 +140,10 @@ auto S3Store::with_retries(Attempt attempt, bool* doubtful) const {
   }
 }
 
-S3Result<HttpResponse> S3Store::read(std::string_view key, std::vector<HttpHeader> headers) const {
+S3Result<HttpResponse> S3Store::read(HttpClient& http, std::string_view key,
+                                     std::vector<HttpHeader> headers) const {
   const std::string object = full_key(key);
-  return bucket_.send(*http_, {.method = "GET", .key = object, .headers = std::move(headers)});
+  return bucket_.send(http, {.method = "GET", .key = object, .headers = std::move(headers)});
 }
 
 Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
@@ -159,7 +164,11 @@ Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
     request.headers.push_back({"if-none-match", "*"});
   }
 
-  HttpClient& http = bytes.size() < S3StoreOptions::BULK_BODY_BYTES ? *http_ : *bulk_http_;
+  const bool is_conditional = version != nullptr || condition.is_if_not_exists();
+  HttpClient& http = bytes.size() >= S3StoreOptions::BULK_BODY_BYTES ? *bulk_http_
+                     : is_conditional && bytes.size() < S3StoreOptions::SMALL_BODY_BYTES
+                         ? *swap_http_
+                         : *http_;
   bool doubtful = false;
   const auto response = with_retries([&] { return bucket_.send(http, request); }, &doubtful);
   if (response) return version_of(*response);
@@ -167,7 +176,6 @@ Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
   const S3Failure& failure = response.error();
   Refusal refusal = put_failure(key, condition, failure);
   doubtful |= failure.is_temporary && failure.may_have_been_done;
-  const bool is_conditional = version != nullptr || condition.is_if_not_exists();
   if (!doubtful || !is_conditional) return refusal;
   return settle_doubtful_put(key, bytes, std::move(refusal));
 }
@@ -175,8 +183,9 @@ Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
 Result<std::string> S3Store::settle_doubtful_put(std::string_view key, std::string_view bytes,
                                                  Refusal refusal) const {
   const bool was_answered = refusal.error().is_lost_race();
+  const auto attempt = [&] { return read(*swap_http_, key); };
   // A service that answered none of the attempts gets one more chance, not four.
-  const auto current = was_answered ? with_retries([&] { return read(key); }) : read(key);
+  const auto current = was_answered ? with_retries(attempt) : attempt();
   // Nobody can tell any more whether an earlier attempt wrote: that is no clean refusal.
   if (!current)
     return was_answered ? Refusal(ObjectStoreError::Conflict{std::string(key)}) : refusal;
@@ -188,14 +197,15 @@ Result<std::string> S3Store::settle_doubtful_put(std::string_view key, std::stri
 
 Result<std::string> S3Store::get(std::string_view key) {
   KORVEL_TRY_VOID(check_object_key("get", key));
-  auto response = with_retries([&] { return read(key); });
+  auto response = with_retries([&] { return read(*http_, key); });
   if (!response) return read_failure("get", key, response.error());
   return std::move(response->body);
 }
 
 Result<VersionedObject> S3Store::get_with_version(std::string_view key) {
   KORVEL_TRY_VOID(check_object_key("get_with_version reader", key));
-  auto response = patient_ ? with_retries([&] { return read(key); }) : read(key);
+  const auto attempt = [&] { return read(*swap_http_, key); };
+  auto response = patient_ ? with_retries(attempt) : attempt();
   if (!response) return read_failure("get_with_version read", key, response.error());
   std::string version = version_of(*response);
   if (version.empty())
@@ -229,7 +239,7 @@ Result<std::string> S3Store::get_range(std::string_view key, uint64_t offset, ui
   }
 
   const HttpHeader range = range_header(offset, len);
-  auto response = with_retries([&] { return read(key, {range}); });
+  auto response = with_retries([&] { return read(*http_, key, {range}); });
   if (!response) {
     if (response.error().kind == S3Failure::Kind::RangeNotSatisfiable)
       return out_of_bounds(key, offset, len);
@@ -304,12 +314,14 @@ std::string root_prefix(std::string_view root) {
 Result<std::shared_ptr<ObjectStore>> open_s3_store(S3Config config, S3StoreOptions options) {
   auto http = HttpClient::create(options.limits);
   if (!http) return other_failure("build http client: " + http.error());
+  auto swap_http = HttpClient::create(options.swap_limits);
+  if (!swap_http) return other_failure("build http client: " + swap_http.error());
   auto bulk_http = HttpClient::create(options.bulk_limits);
   if (!bulk_http) return other_failure("build bulk http client: " + bulk_http.error());
   auto bucket = S3Bucket::create(config);
   if (!bucket) return other_failure("build operator: " + bucket.error());
   return std::make_shared<S3Store>(std::move(config), std::move(*bucket), std::move(*http),
-                                   std::move(*bulk_http), options);
+                                   std::move(*swap_http), std::move(*bulk_http), options);
 }
 
 }  // namespace korvel::objstore

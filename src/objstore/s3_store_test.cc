@@ -5,7 +5,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
+#include "base/file.h"
 #include "base/testing/test_environment.h"
 #include "objstore/s3_bucket.h"
 #include "objstore/testing/s3_test_server.h"
@@ -57,8 +60,9 @@ std::string text_of(const Result<std::string>& result) {
 class S3Store : public testing::Test {
  protected:
   // Doesn't wait between attempts.
-  std::shared_ptr<ObjectStore> open(HttpLimits limits = {}) {
-    return open_s3_store(server_.config(), {.limits = limits, .first_pause = {}}).value();
+  std::shared_ptr<ObjectStore> open(S3StoreOptions options = {}) {
+    options.first_pause = {};
+    return open_s3_store(server_.config(), options).value();
   }
 
   S3TestServer server_;
@@ -78,13 +82,20 @@ TEST_F(S3Store, RecognisesItsOwnPutWhenTheFirstAnswerWasLost) {
   ASSERT_TRUE(never_answered) << never_answered.error().message();
   EXPECT_EQ(store_->get_with_version("other")->version, *never_answered);
 
+  // It comes to the same whether the connection breaks or the answer is waited for in vain.
+  const auto hasty = open({.swap_limits = {.wait = std::chrono::seconds(1)}});
+  server_.fail_next({Fault::NoAnswer});
+  const auto given_up = hasty->put("k", "two again", IfMatch{*replaced});
+  ASSERT_TRUE(given_up) << given_up.error().message();
+  EXPECT_EQ(store_->get_with_version("k")->version, *given_up);
+
   // Somebody else's object stays a refusal.
   server_.fail_next({Fault::Unavailable});
   const auto refused = store_->put("k", "three", IfNotExists{});
   ASSERT_FALSE(refused);
   EXPECT_TRUE(refused.error().is<ObjectStoreError::PreconditionFailed>());
   // Without a doubt about an earlier attempt, equal bytes are no success either.
-  EXPECT_FALSE(store_->put("k", "two", IfNotExists{}));
+  EXPECT_FALSE(store_->put("k", "two again", IfNotExists{}));
 }
 
 TEST_F(S3Store, RetriesTemporaryFailuresThreeTimes) {
@@ -151,22 +162,49 @@ TEST_F(S3Store, CopesWithServicesThatLeaveThingsOut) {
 
 TEST_F(S3Store, LimitsEachWaitForTheService) {
   ASSERT_TRUE(store_->put("k", "text", None{}));
-  const auto hasty = open({.wait = std::chrono::milliseconds(50)});
-  for (const Fault fault : {Fault::Silence, Fault::HalfABody}) {
-    server_.fail_next({fault});
-    const auto stored = hasty->get_with_version("k");
-    ASSERT_FALSE(stored);
-    EXPECT_THAT(stored.error().message(), HasSubstr("the service did not answer in time"));
-  }
-
-  // Large bodies have a limit of their own.
-  const auto patient =
-      open_s3_store(server_.config(),
-                    {.bulk_limits = {.wait = std::chrono::milliseconds(1)}, .first_pause = {}})
-          .value();
+  // The message tells which limits held.
+  constexpr HttpLimits THESE{.wait = std::chrono::milliseconds(50)};
+  constexpr HttpLimits OTHERS{.whole = std::chrono::milliseconds(50)};
+  const auto swaps = open({.limits = OTHERS, .swap_limits = THESE, .bulk_limits = OTHERS});
+  const auto usual = open({.limits = THESE, .swap_limits = OTHERS, .bulk_limits = OTHERS});
+  const auto bulk = open({.limits = OTHERS, .swap_limits = OTHERS, .bulk_limits = THESE});
+  const std::string middling(S3StoreOptions::SMALL_BODY_BYTES, 'x');
   const std::string large(S3StoreOptions::BULK_BODY_BYTES, 'x');
-  server_.fail_next({Fault::Silence, Fault::Silence, Fault::Silence, Fault::Silence});
-  EXPECT_THAT(text_of(patient->put("k", large, None{})), HasSubstr("did not answer in time"));
+  const auto read = [](ObjectStore& store) {
+    const auto stored = store.get_with_version("k");
+    return stored ? stored->bytes : stored.error().message();
+  };
+
+  server_.fail_all(Fault::HalfABody);
+  EXPECT_THAT(read(*swaps), HasSubstr("the service did not answer in time"));
+  server_.fail_all(Fault::Silence);
+  for (const std::string& failure :
+       {read(*swaps), text_of(swaps->put("k", "", IfNotExists{})), text_of(usual->get("k")),
+        text_of(usual->put("k", "", None{})), text_of(usual->put("k", middling, IfNotExists{})),
+        text_of(bulk->put("k", large, None{}))})
+    EXPECT_THAT(failure, HasSubstr("the service did not answer in time"));
+}
+
+// It looks like a machine that has gone: nothing takes what is sent.
+TEST(HttpClient, GivesUpOnAMachineThatShowsNoSignOfLife) {
+  const base::File listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t length = sizeof address;
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_TRUE(::bind(listener.fd(), any, length) == 0 && ::listen(listener.fd(), 1) == 0 &&
+              ::getsockname(listener.fd(), any, &length) == 0);
+  const auto client = HttpClient::create({.vanished = std::chrono::seconds(1)}).value();
+  const std::string body(S3StoreOptions::BULK_BODY_BYTES, 'x');
+  const auto answer =
+      client->send({.method = "PUT",
+                    .url = fmt::format("http://127.0.0.1:{}/", ntohs(address.sin_port)),
+                    .headers = {},
+                    .body = body});
+  ASSERT_FALSE(answer);
+  EXPECT_TRUE(answer.error().is_temporary);
+  EXPECT_THAT(answer.error().cause, HasSubstr("timed out"));
 }
 
 TEST_F(S3Store, RefusesKeysThatNameNoObject) {

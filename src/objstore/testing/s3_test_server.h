@@ -36,10 +36,12 @@ class S3TestServer {
   // What goes wrong with one request.
   enum class Fault {
     None,
+    Refusal,      // not carried out, and the connection closes at once
     LostAnswer,   // carried out, but the connection closes without an answer
+    Silence,      // not carried out, and the connection stays open without an answer
+    NoAnswer,     // carried out, but the connection stays open without an answer
     Unavailable,  // 503, not carried out
     Conflict,     // 409, not carried out
-    Silence,      // no answer, and the connection stays open
     HalfABody,    // half of the answer's body, then silence
     NoETag,
     WebPage,    // 200 with HTML
@@ -88,6 +90,14 @@ class S3TestServer {
   void fail_next(std::vector<Fault> faults) {
     const std::lock_guard lock(mutex_);
     faults_.assign(faults.begin(), faults.end());
+  }
+
+  // From now on all other requests go wrong in this way: an outage, and None is its end. Closes the
+  // connections of those that wait for an answer in vain.
+  void fail_all(Fault fault) {
+    const std::lock_guard lock(mutex_);
+    outage_ = fault;
+    for (const int connection : hanging_) ::shutdown(connection, SHUT_RDWR);
   }
 
   // "PUT /bucket/key" for each request since the last call.
@@ -152,6 +162,7 @@ class S3TestServer {
           if (!answer(connection, *request)) break;
         lock.lock();
         connections_.erase(connection);
+        hanging_.erase(connection);
         ++idle_threads_;
       }
       ::close(connection);
@@ -201,19 +212,20 @@ class S3TestServer {
 
   // False when the connection is to be closed.
   bool answer(int connection, const Request& request) {
-    Fault fault = Fault::None;
+    Fault fault;
     {
       const std::lock_guard lock(mutex_);
       requests_.push_back(request.method + ' ' + request.path);
+      fault = outage_;
       if (!faults_.empty()) {
         fault = faults_.front();
         faults_.pop_front();
       }
+      if (fault == Fault::NoAnswer || fault == Fault::Silence || fault == Fault::HalfABody)
+        hanging_.insert(connection);
     }
-    if (fault == Fault::Silence) {
-      wait_for_the_end(connection);
-      return false;
-    }
+    if (fault == Fault::Refusal) return false;
+    if (fault == Fault::Silence) return wait_for_the_end(connection);
     Answer answer;
     if (!is_signed(request)) {
       answer = error(403, "SignatureDoesNotMatch");
@@ -229,6 +241,7 @@ class S3TestServer {
       answer = carry_out(request, fault);
     }
     if (fault == Fault::LostAnswer) return false;
+    if (fault == Fault::NoAnswer) return wait_for_the_end(connection);
 
     const bool has_body = request.method != "HEAD";
     if (has_body || answer.status != 200)
@@ -242,15 +255,15 @@ class S3TestServer {
       if (count <= 0) return false;
       sent += static_cast<size_t>(count);
     }
-    if (fault == Fault::HalfABody) wait_for_the_end(connection);
-    return fault != Fault::HalfABody;
+    return fault != Fault::HalfABody || wait_for_the_end(connection);
   }
 
-  // Until the client gives up.
-  static void wait_for_the_end(int connection) {
+  // Until the client or the test gives up; false, for the connection is to be closed.
+  static bool wait_for_the_end(int connection) {
     char byte;
     while (::recv(connection, &byte, 1, 0) > 0) {
     }
+    return false;
   }
 
   // Signs what arrived and compares.
@@ -389,8 +402,10 @@ class S3TestServer {
   std::mutex mutex_;
   std::map<std::string, Object> objects_;  // guarded by mutex_, like what follows
   std::deque<Fault> faults_;
+  Fault outage_ = Fault::None;
   std::vector<std::string> requests_;
   std::set<int> connections_;
+  std::set<int> hanging_;  // of connections_: the client waits in vain
   uint64_t connections_accepted_ = 0;
   size_t idle_threads_ = 0;
   bool is_stopping_ = false;  // no thread is added from then on
