@@ -1,4 +1,5 @@
 // Opening a node's state, and starting its threads.
+#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -8,10 +9,12 @@
 #include "base/saturating.h"
 #include "base/text.h"
 #include "server/bucket/node_id.h"
+#include "server/bucket/tombstone.h"
 #include "server/residency/shared_tier.h"
 #include "server/state/engine_parts.h"
 #include "server/state/part_sweep.h"
 #include "server/state/writer_role.h"
+#include "storage/bundle/bundle_mapping.h"
 #include "storage/database/region_manifest.h"
 
 namespace korvel::server {
@@ -38,6 +41,36 @@ Result<std::shared_ptr<storage::StorageDb>> open_storage(const std::string& data
   if (const auto mib = options.segment_base_cache_mb) db->base_cache().set_budget(bytes(*mib));
   if (const auto mib = options.lane_cache_mb) db->lane_cache().set_budget(bytes(*mib));
   return db;
+}
+
+bool was_uploaded(const storage::StorageDb& db, const storage::ManifestNamespace& entry) {
+  return std::ranges::any_of(entry.segments, [&](const storage::SegmentRecord& record) {
+    return storage::cas::read_bundle_mapping(db, record.segment).value_or(std::nullopt).has_value();
+  });
+}
+
+// A bucket always keeps a trace of what was published to it: a root or, once that is deleted, a
+// tombstone. Without this check, a node that finds another bucket under the URL, or the directory
+// in which its own is not mounted yet, would seal its journal into that.
+Status check_for_own_bucket(CasState& cas, const storage::StorageDb& db,
+                            const storage::RegionManifest& manifest) {
+  // A new one at each start.
+  if (cas.options().bucket_url == "mem:") return {};
+  return cas.bucket().in_parallel(manifest.namespaces.size(), [&](size_t i) -> Status {
+    const storage::ManifestNamespace& entry = manifest.namespaces[i];
+    if (!was_uploaded(db, entry)) return {};
+    // In this order, for a deletion puts the tombstone before it removes the root.
+    KORVEL_TRY(root_token, cas.root_token(entry.name));
+    if (root_token) return {};
+    KORVEL_TRY(tombstone, read_tombstone(cas.bucket(), entry.name));
+    if (tombstone) return {};
+    return invalid_request(fmt::format(
+        "bucket {} (cluster {}, instance {}) has no trace of namespace {}, which this node has "
+        "uploaded segments of: it is another bucket, or its volume isn't mounted yet. Nothing was "
+        "changed. Start the node again with the bucket that holds the namespace; on any other, "
+        "begin with an empty data directory",
+        cas.options().bucket_url, cas.options().cluster, cas.options().instance, entry.name));
+  });
 }
 
 void hydrate_at_open(std::span<const SharedView> views, Residency& residency, PartMounts* mounts,
@@ -118,7 +151,9 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
                               std::move(cas), manifest.checkpoint_generation);
   // One request that fails for the moment must not end a start that makes thousands.
   if (parts->cas) parts->bucket()->store().set_patient(true);
-  const Status opened = parts->reconciler.open_views(manifest);
+  Status opened;
+  if (parts->cas) opened = check_for_own_bucket(*parts->cas, *parts->storage, manifest);
+  if (opened) opened = parts->reconciler.open_views(manifest);
   if (parts->cas) parts->bucket()->store().set_patient(false);
   KORVEL_TRY_VOID(opened);
   if (parts->cas) {

@@ -3,6 +3,7 @@
 
 #include "objstore/s3_store.h"
 #include "objstore/testing/s3_test_server.h"
+#include "server/bucket/bucket_url.h"
 #include "server/bucket/node_record.h"
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
@@ -11,6 +12,7 @@
 namespace korvel::server {
 namespace {
 
+using ::testing::HasSubstr;
 using Fault = objstore::S3TestServer::Fault;
 
 TEST(EngineOpenTest, NoSingleFailedRequestEndsAStart) {
@@ -34,6 +36,50 @@ TEST(EngineOpenTest, NoSingleFailedRequestEndsAStart) {
     ASSERT_TRUE(started) << "request " << i << ": " << started.error().message();
     ASSERT_EQ(node.exported_ids("ns"), (DocIds{"sealed", "logged"}));
   }
+}
+
+TEST(EngineOpenTest, RefusesABucketThatHasLostItsNamespaces) {
+  base::TempDir directory;
+  const auto bucket_at = [&](std::string_view name) {
+    return std::string(FILE_SCHEME) + directory.file(name);
+  };
+  EngineOptions options = bucket_node_options("a");
+  options.bucket->bucket_url = bucket_at("own");
+  TestEngine node(options);
+  node.create("docs", CommitMode::S3);
+  node.write("docs", {"sealed"});
+  node.seal_all("docs");
+  node.write("docs", {"journaled"});
+  node.stop();
+
+  // A directory that isn't mounted yet looks like this.
+  node.options().bucket->bucket_url = bucket_at("empty");
+  const std::string failure = failure_of(node.try_restart());
+  EXPECT_THAT(failure, HasSubstr("namespace docs"));
+  EXPECT_THAT(failure, HasSubstr(bucket_at("empty")));
+
+  node.options().bucket->bucket_url = bucket_at("own");
+  node.restart();
+  EXPECT_EQ(node.exported_ids("docs"), (DocIds{"sealed", "journaled"}));
+  EXPECT_EQ(node.view("docs")->commit_mode, CommitMode::S3);
+
+  // Deleted by another node, it is gone from the bucket too, but has left its tombstone.
+  node.stop();
+  options.bucket->bucket_url = bucket_at("own");
+  must(TestEngine(options)->delete_namespace("docs", true));
+  node.restart();
+  EXPECT_EQ(failure_of(node->view("docs")), "namespace docs not found");
+}
+
+TEST(EngineOpenTest, ABucketInMemoryIsNewAtEachStart) {
+  EngineOptions options = bucket_node_options("a");
+  options.bucket->bucket_url = "mem:";
+  TestEngine node(std::move(options));
+  node.create("docs");
+  node.write("docs", {"sealed"});
+  node.seal_all("docs");
+  node.restart();
+  EXPECT_EQ(node.exported_ids("docs"), (DocIds{"sealed"}));
 }
 
 class JobsTest : public BucketTest {};
