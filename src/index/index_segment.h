@@ -40,6 +40,10 @@ IndexSegmentStats segment_stats(const IndexSegment& segment);
 
 class SegmentBuilder {
  public:
+  // A batch whose documents before the last have less text than this is indexed by the calling
+  // thread alone. So that may hold a lock which tasks on the pool take.
+  static constexpr uint64_t UNSHARED_TEXT_BYTES = uint64_t{1} << 20;
+
   // Numbers the documents by identity, analyzes them on the fork-join pool and indexes them.
   // Documents of equal identity keep their order. The second form copies the documents.
   static IndexSegment build(std::vector<IndexDocument> documents, uint32_t analyzer_version);

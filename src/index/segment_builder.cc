@@ -12,7 +12,7 @@ namespace {
 
 // Documents are analyzed in runs of about this many bytes of text: enough to keep a table of terms
 // busy, few enough to occupy all threads.
-constexpr uint64_t RUN_BYTES_MIN = uint64_t{1} << 20;
+constexpr uint64_t RUN_BYTES_MIN = SegmentBuilder::UNSHARED_TEXT_BYTES;
 constexpr uint64_t RUN_BYTES_MAX = uint64_t{1} << 24;
 
 StoredDocument stored(IndexDocument&& document) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/assert.h"
+#include "index/index_segment.h"
 #include "index/joined_segment.h"
 #include "server/view/tail_cells.h"
 #include "vector/space/flat_index.h"
@@ -17,6 +18,9 @@ constexpr size_t RUN_DOCS = 64;
 constexpr uint64_t RUN_TEXT_BYTES = 32 * 1024;
 // Queries visit each run, so those that a large tail gains are larger: at least this part of it.
 constexpr uint64_t PART_OF_LARGE_TAIL = 512;
+// But a run is indexed under its lock, so no work of it may go to the pool: while a thread waits for
+// that it takes up another run, whose lock somebody may hold who waits for this one's.
+constexpr uint64_t RUN_TEXT_BYTES_MAX = index::SegmentBuilder::UNSHARED_TEXT_BYTES;
 
 }  // namespace
 
@@ -82,7 +86,8 @@ Tail Tail::followed_by(std::vector<TailDoc> docs) const {
 
 void Tail::close_full_runs() {
   const size_t full_docs = std::max(RUN_DOCS, size() / PART_OF_LARGE_TAIL);
-  const uint64_t full_bytes = std::max(RUN_TEXT_BYTES, text_bytes_ / PART_OF_LARGE_TAIL);
+  const uint64_t full_bytes =
+      std::clamp(text_bytes_ / PART_OF_LARGE_TAIL, RUN_TEXT_BYTES, RUN_TEXT_BYTES_MAX);
   auto runs = full_runs_ ? nullptr : std::make_shared<FullRuns>();
   size_t begin = full_runs_ ? full_runs_->size : 0;
   uint64_t text_bytes = 0;

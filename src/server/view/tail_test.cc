@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include "index/index_segment.h"
+
 namespace korvel::server {
 namespace {
 
@@ -69,6 +71,27 @@ TEST(Tail, SharesFullRunsWithTheTailsThatAreMadeFromIt) {
   ASSERT_EQ(sealed.size(), before.size() - 1);
   EXPECT_NE(&sealed[0].cells, &before[1].cells);
   for (size_t i = 1; i + 1 < sealed.size(); ++i) EXPECT_EQ(&sealed[i].cells, &before[i + 1].cells);
+}
+
+// Whoever indexes a run holds its lock, and must not wait for threads that want another run's.
+TEST(Tail, HasNoRunThatSeveralThreadsWouldIndex) {
+  const auto text_of = [](size_t bytes) {
+    std::string text;  // never read, so it takes no memory
+    text.resize_and_overwrite(bytes, [](char*, size_t size) { return size; });
+    return text;
+  };
+  std::vector<TailDoc> docs;
+  for (uint64_t seq = 1; seq <= 40; ++seq) {
+    docs.push_back(doc(1, seq));
+    docs.back().text = text_of(seq == 1 ? size_t{1} << 30 : seq % 10 * 300'000);
+  }
+  const Tail tail = Tail().followed_by(std::move(docs));
+  for (const Tail::Run& run : tail.runs()) {
+    uint64_t bytes_before_last = 0;
+    for (const Tail::Doc& held : run.docs.first(run.docs.size() - 1))
+      bytes_before_last += held->text.size();
+    EXPECT_LT(bytes_before_last, index::SegmentBuilder::UNSHARED_TEXT_BYTES);
+  }
 }
 
 TEST(Tail, LetsGoOfSealedDocumentsWhileItIsNeverEmpty) {

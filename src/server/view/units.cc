@@ -39,6 +39,7 @@ std::unordered_set<std::string> listed_among(const std::unordered_set<std::strin
   return listed;
 }
 
+// Runs are small enough to be indexed on this thread alone, which the lock of the cell demands.
 Result<index::SharedRun> index_of(const Tail::Run& run, uint32_t analyzer_version) {
   return run.cells.text.get([&]() -> Result<index::SharedRun> {
     std::vector<const TailDoc*> docs;
