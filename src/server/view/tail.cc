@@ -18,8 +18,8 @@ constexpr size_t RUN_DOCS = 64;
 constexpr uint64_t RUN_TEXT_BYTES = 32 * 1024;
 // Queries visit each run, so those that a large tail gains are larger: at least this part of it.
 constexpr uint64_t PART_OF_LARGE_TAIL = 512;
-// But a run is indexed under its lock, so no work of it may go to the pool: while a thread waits for
-// that it takes up another run, whose lock somebody may hold who waits for this one's.
+// But a run is indexed under its lock, so no work of it may go to the pool: while a thread waits
+// for that it takes up another run, whose lock somebody may hold who waits for this one's.
 constexpr uint64_t RUN_TEXT_BYTES_MAX = index::SegmentBuilder::UNSHARED_TEXT_BYTES;
 
 }  // namespace
