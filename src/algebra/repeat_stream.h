@@ -1,4 +1,4 @@
-// An argument of an operator that repeats the argument before it, as in [word="a"]{250}. Operators
+// An argument of an operator that repeats an earlier one, as in [word="a"]{250}. Operators
 // read windows only while their arguments stand on one document, and move equal ones alike, so the
 // windows of the first serve all.
 #pragma once

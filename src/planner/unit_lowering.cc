@@ -14,6 +14,7 @@
 #include "planner/doc_set.h"
 #include "planner/gap_pattern.h"
 #include "planner/lower.h"
+#include "planner/term_streams.h"
 
 namespace korvel::planner {
 
@@ -173,7 +174,7 @@ class UnitLowering {
 
   Result lower_literal(const std::string& literal) {
     KORVEL_TRY(terms, lower::literal_terms(unit_.analyzer_version(), literal));
-    KORVEL_TRY(streams, term_streams(terms));
+    KORVEL_TRY(streams, open_terms(terms));
     return single_or(std::move(streams), [](StreamList phrase) -> Result {
       return algebra::ops::new_operator(OpKind::SequenceImm, std::move(phrase), 0, 0);
     });
@@ -186,7 +187,7 @@ class UnitLowering {
     }
     expanded_terms_ += terms->size();
     KORVEL_TRY_VOID(check_expansion(expanded_terms_, TOTAL_EXPANSION_MAX));
-    KORVEL_TRY(streams, term_streams(*terms));
+    KORVEL_TRY(streams, open_terms(*terms));
     return lower::build_streams(std::move(streams));
   }
 
@@ -210,21 +211,13 @@ class UnitLowering {
     return std::unexpected(base::LimitExceeded{base::LimitKind::RegexExpansion, count, bound});
   }
 
-  Result term_stream(const std::string& term) {
-    KORVEL_TRY(stream, unit_.position_stream(term));
-    stream->set_budget(memory_);
-    if (!memory_.hold(stream->held_bytes())) return std::unexpected(LowerError::RequestOver{});
-    return stream;
-  }
-
-  std::expected<StreamList, LowerError> term_streams(const std::vector<std::string>& terms) {
-    StreamList streams;
-    streams.reserve(terms.size());
-    for (const std::string& term : terms) {
-      KORVEL_TRY(stream, term_stream(term));
-      streams.push_back(std::move(stream));
-    }
-    return streams;
+  std::expected<StreamList, LowerError> open_terms(std::span<const std::string> terms) {
+    return term_streams(terms, [&](const std::string& term) -> Result {
+      KORVEL_TRY(stream, unit_.position_stream(term));
+      stream->set_budget(memory_);
+      if (!memory_.hold(stream->held_bytes())) return std::unexpected(LowerError::RequestOver{});
+      return stream;
+    });
   }
 
   Stream any_stream() { return std::make_unique<AnyStream>(unit_, positions_); }

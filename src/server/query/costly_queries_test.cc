@@ -82,6 +82,15 @@ TEST_F(CostlyQueriesTest, AreAnsweredOrRefusedAtAFairPrice) {
     EXPECT_TRUE(ask({.terms = {repeated(words, 2'000)}}, budget).ends_with(" matches"));
     EXPECT_EQ(budget.end(), RequestBudget::End::None);
   }
+
+  using coordinator::SelectionKind;
+  for (const SelectionKind kind :
+       {SelectionKind::Phrase, SelectionKind::SameSection, SelectionKind::SameSentence}) {
+    base::MemoryPurse purse(STEP);
+    RequestBudget budget(purse);
+    EXPECT_EQ(ask({.terms = {repeated("red ", 250)}, .selection = kind}, budget), "0 matches");
+    EXPECT_EQ(budget.end(), RequestBudget::End::None);
+  }
 }
 
 // No two neighbours are alike, so each of 62,000 elements needs windows of its own.

@@ -1,6 +1,7 @@
 #include "server/query/match_finder.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include <fmt/format.h>
@@ -8,6 +9,7 @@
 #include "algebra/operators.h"
 #include "base/fork_join.h"
 #include "planner/doc_set.h"
+#include "planner/term_streams.h"
 #include "planner/unit_lowering.h"
 #include "server/query/term_union.h"
 
@@ -36,11 +38,13 @@ IndexResult<Stream> selection_stream(const index::UnitReader& unit,
     KORVEL_TRY(starts, to_index_result(unit.structure_starts(static_cast<uint16_t>(structure))));
     arguments.push_back(std::move(starts));
   }
-  for (const std::string& term : selection.terms) {
+  const auto open = [&](const std::string& term) -> IndexResult<Stream> {
     KORVEL_TRY(positions, unit.position_stream(term));
     positions->set_budget(memory);
-    arguments.push_back(std::move(positions));
-  }
+    return positions;
+  };
+  KORVEL_TRY(terms, planner::term_streams(selection.terms, open));
+  std::ranges::move(terms, std::back_inserter(arguments));
   KORVEL_TRY(stream,
              to_index_result(algebra::ops::build_operator(
                  is_phrase ? dsl::OpKind::SequenceImm : dsl::OpKind::WithinStruct,

@@ -1,6 +1,7 @@
 #include "server/query/phrase_matcher.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace korvel::server::query {
@@ -21,14 +22,33 @@ IndexResult<uint32_t> seek_shared(std::span<TermWalk> walks, uint32_t target) {
   return target;
 }
 
+// Leaves the starts from which one of the positions is `place` ahead. Both ascend.
+void keep_followed(std::vector<int64_t>& starts, std::span<const uint32_t> positions,
+                   uint32_t place) {
+  size_t at = 0;
+  size_t kept = 0;
+  for (const int64_t start : starts) {
+    const int64_t wanted = start + place;
+    while (at < positions.size() && positions[at] < wanted) ++at;
+    if (at < positions.size() && positions[at] == wanted) starts[kept++] = start;
+  }
+  starts.resize(kept);
+}
+
 }  // namespace
 
 PhraseMatcher::PhraseMatcher(std::span<const std::string> words, const index::PinnedStats& stats) {
   words_.reserve(words.size());
   for (uint32_t place = 0; place < words.size(); ++place) {
-    const auto doc_freq = stats.dfs.find(words[place]);
-    words_.push_back(
-        {TermProbe(words[place]), place, doc_freq == stats.dfs.end() ? 0 : doc_freq->second});
+    const std::string& text = words[place];
+    auto word =
+        std::ranges::find(words_, text, [](const Word& known) { return known.probe.term(); });
+    if (word == words_.end()) {
+      const auto doc_freq = stats.dfs.find(text);
+      words_.push_back({TermProbe(text), doc_freq == stats.dfs.end() ? 0 : doc_freq->second});
+      word = std::prev(words_.end());
+    }
+    word->places.push_back(place);
   }
   std::ranges::sort(words_, {}, &Word::doc_freq);
 }
@@ -61,20 +81,15 @@ IndexResult<std::vector<uint32_t>> PhraseMatcher::docnos(const QueryUnit& unit,
 IndexResult<bool> PhraseMatcher::follow_one_another(std::span<TermWalk> walks,
                                                     std::vector<int64_t>& starts) const {
   KORVEL_TRY(of_rarest, walks.front().positions());
+  const std::span<const uint32_t> places = words_.front().places;
   starts.clear();
   for (const int64_t position : of_rarest) {
-    if (position > words_.front().place) starts.push_back(position - words_.front().place);
+    if (position > places.front()) starts.push_back(position - places.front());
   }
+  for (const uint32_t place : places.subspan(1)) keep_followed(starts, of_rarest, place);
   for (size_t i = 1; i < walks.size() && !starts.empty(); ++i) {
     KORVEL_TRY(positions, walks[i].positions());
-    size_t at = 0;
-    size_t kept = 0;
-    for (const int64_t start : starts) {
-      const int64_t wanted = start + words_[i].place;
-      while (at < positions.size() && positions[at] < wanted) ++at;
-      if (at < positions.size() && positions[at] == wanted) starts[kept++] = start;
-    }
-    starts.resize(kept);
+    for (const uint32_t place : words_[i].places) keep_followed(starts, positions, place);
   }
   return !starts.empty();
 }

@@ -16,7 +16,8 @@ namespace korvel::server::query {
 
 class PhraseMatcher {
  public:
-  // At least one word. The statistics only decide which of them is looked for first.
+  // Up to as many words as an operator takes, and at least one. The statistics only decide which of
+  // them is looked for first.
   PhraseMatcher(std::span<const std::string> words, const index::PinnedStats& stats);
 
   // Ascending. Fails when the request is over.
@@ -24,10 +25,11 @@ class PhraseMatcher {
                                             const base::RequestBudget& budget) const;
 
  private:
+  // Each word once: a walk holds all positions of the document that it stands on.
   struct Word {
     TermProbe probe;
-    uint32_t place;  // in the phrase
     uint64_t doc_freq;
+    std::vector<uint32_t> places{};  // in the phrase
   };
 
   IndexResult<bool> follow_one_another(std::span<TermWalk> walks,

@@ -172,7 +172,8 @@ std::vector<QueryParams> random_requests(std::span<const IndexDocument> document
   std::vector<QueryParams> requests;
   for (const auto& [text, lucene] : texts) requests.push_back({.query = text, .lucene = lucene});
   for (size_t i = 0; i < 100; ++i) {
-    const Terms terms = random_words(documents, 1 + random() % 4, random);
+    Terms terms = random_words(documents, 1 + random() % 4, random);
+    if (i % 4 == 0) terms.push_back(terms.front());
     const auto kind = terms.size() == 1 ? SelectionKind::Any : SelectionKind(random() % 4);
     requests.push_back({.terms = terms, .selection = kind});
   }
