@@ -81,6 +81,7 @@ struct EngineOptions {
   std::chrono::milliseconds eviction_grace{30'000};
   bool text_locality_bucket = false;
   bool p2p_hydration = false;
+  std::chrono::milliseconds p2p_first_sign_wait{2'000};  // see FetchLimits
   std::chrono::milliseconds seed_stagger{30'000};
   uint64_t p2p_serve_concurrency = 2;
   uint64_t p2p_serve_mbps = 0;  // 0: unlimited

@@ -17,6 +17,7 @@ namespace korvel::server {
 namespace {
 
 using Outcome = BundleFetcher::Outcome;
+using Instant = std::chrono::steady_clock::time_point;
 using proto::FetchBundleStream;
 using proto::QueryExecServiceClient;
 
@@ -26,9 +27,7 @@ using Transferred = std::expected<T, std::string>;
 
 constexpr size_t MESSAGE_BYTES_MAX = 8 << 20;
 
-proto::RpcCall::Deadline in(std::chrono::milliseconds wait) {
-  return std::chrono::steady_clock::now() + wait;
-}
+Instant in(std::chrono::milliseconds wait) { return std::chrono::steady_clock::now() + wait; }
 
 internal::v1::FetchBundleRequest to_wire(const BundleRequest& request) {
   internal::v1::FetchBundleRequest wire;
@@ -49,7 +48,7 @@ Transferred<Outcome> receive(FetchBundleStream& stream, const std::string& url,
   const auto broken = [&](std::string_view how) {
     return std::unexpected(fmt::format("{}: {}", url, how));
   };
-  if (!stream.wait_for_headers(in(limits.patience))) return broken("idle before first chunk");
+  if (!stream.wait_for_headers(in(limits.first_sign))) return broken("idle before first chunk");
   std::string bytes;
   while (stream.wait_until(in(limits.patience))) {
     const auto next = stream.message();
@@ -78,7 +77,7 @@ class BundleFetcher::Link {
   Transferred<Outcome> fetch(const std::string& url, const BundleRequest& request,
                              const FetchLimits& limits) {
     if (!client_) {
-      auto connected = QueryExecServiceClient::connect(url, limits.patience);
+      auto connected = QueryExecServiceClient::connect(url, limits.first_sign);
       if (!connected) return std::unexpected(fmt::format("connect {}: {}", url, connected.error()));
       client_ = connected->max_decoding_message_size(MESSAGE_BYTES_MAX);
     }
@@ -90,7 +89,7 @@ class BundleFetcher::Link {
   }
 
   std::mutex turn;  // held across a fetch; guards the rest
-  // Those who waited for their turn share it, and so a peer that hangs is waited for once.
+  // All who come before the link's renewal share it, and so a peer that hangs is waited for once.
   std::optional<Failed> failure;
 
  private:
@@ -100,13 +99,18 @@ class BundleFetcher::Link {
 Outcome BundleFetcher::fetch_bundle(const std::string& url, const BundleRequest& request,
                                     std::chrono::milliseconds patience_max) {
   FetchLimits limits = limits_;
+  limits.first_sign = std::min(limits.first_sign, patience_max);
   limits.patience = std::min(limits.patience, patience_max);
   const std::shared_ptr<Link> link = link_to(url);
   const std::lock_guard turn(link->turn);
   if (link->failure) return *link->failure;
+  const Instant started_at = std::chrono::steady_clock::now();
   Transferred<Outcome> outcome = link->fetch(url, request, limits);
   if (!outcome) {
-    forget(url);
+    const Instant now = std::chrono::steady_clock::now();
+    const bool cost_time = now - started_at >= limits_.first_sign;
+    const std::lock_guard lock(peers_mutex_);
+    peers_[url].renewal = cost_time ? now + limits_.pause : now;
     return link->failure.emplace(Failed{std::move(outcome.error())});
   }
   if (auto* fetched = std::get_if<Fetched>(&*outcome))
@@ -115,15 +119,13 @@ Outcome BundleFetcher::fetch_bundle(const std::string& url, const BundleRequest&
 }
 
 std::shared_ptr<BundleFetcher::Link> BundleFetcher::link_to(const std::string& url) {
-  const std::lock_guard lock(links_mutex_);
-  std::shared_ptr<Link>& link = links_[url];
+  const std::lock_guard lock(peers_mutex_);
+  std::erase_if(peers_, [now = std::chrono::steady_clock::now()](const auto& peer) {
+    return peer.second.renewal <= now;
+  });
+  std::shared_ptr<Link>& link = peers_[url].link;
   if (!link) link = std::make_shared<Link>();
   return link;
-}
-
-void BundleFetcher::forget(const std::string& url) {
-  const std::lock_guard lock(links_mutex_);
-  links_.erase(url);
 }
 
 }  // namespace korvel::server

@@ -27,8 +27,11 @@ struct BundleRequest {
 
 struct FetchLimits {
   uint64_t bundle_bytes_max = storage::DecodeLimits{}.max_object_bytes;
-  // For the connection, for the beginning of the answer, and for each message.
-  std::chrono::milliseconds patience{20'000};
+  // For the connection, and then for the answer's headers: a healthy peer gives both at once.
+  std::chrono::milliseconds first_sign{2'000};
+  std::chrono::milliseconds patience{20'000};  // for each message
+  // How long a peer is left alone whose failure took longer than a first sign may.
+  std::chrono::milliseconds pause{30'000};
 };
 
 class BundleFetcher {
@@ -49,21 +52,26 @@ class BundleFetcher {
   explicit BundleFetcher(BundleBudget& budget, FetchLimits limits = {})
       : budget_(budget), limits_(limits) {}
 
-  // `patience_max` lowers the limit for this call.
+  // `patience_max` lowers the limits for this call.
   Outcome fetch_bundle(const std::string& url, const BundleRequest& request,
                        std::chrono::milliseconds patience_max = std::chrono::milliseconds::max());
 
  private:
   class Link;
 
+  struct Peer {
+    std::shared_ptr<Link> link;
+    // When a new link may take the place of a broken one.
+    std::chrono::steady_clock::time_point renewal = std::chrono::steady_clock::time_point::max();
+  };
+
   std::shared_ptr<Link> link_to(const std::string& url);
-  void forget(const std::string& url);
 
   BundleBudget& budget_;
   const FetchLimits limits_;
 
-  std::mutex links_mutex_;
-  std::map<std::string, std::shared_ptr<Link>> links_;  // by URL
+  std::mutex peers_mutex_;
+  std::map<std::string, Peer> peers_;  // by URL
 };
 
 }  // namespace korvel::server

@@ -39,7 +39,7 @@ class PeerHydration {
         membership_(membership),
         metrics_(metrics),
         clock_(clock),
-        fetcher_(budget) {}
+        fetcher_(budget, {.first_sign = options.p2p_first_sign_wait}) {}
 
   // `segment` has a bundle. Bucket at once when the node does not hydrate from peers, or has none.
   // Wait when `deadline` (monotonic) has passed: no silent peer is waited for beyond it.

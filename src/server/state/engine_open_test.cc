@@ -92,6 +92,7 @@ TEST_F(JobsTest, ASilentPeerHoldsUpNoNewsOfOtherWriters) {
   writer.create("ns", CommitMode::S3);
   EngineOptions options = bucket_node_options("reader");
   options.p2p_hydration = true;
+  options.p2p_first_sign_wait = std::chrono::seconds(20);
   TestEngine reader(std::move(options), {.store = store_});
 
   writer.write("ns", {"fetched"});
@@ -101,7 +102,7 @@ TEST_F(JobsTest, ASilentPeerHoldsUpNoNewsOfOtherWriters) {
   ASSERT_TRUE(peer.is_asked(60'000)) << "for the segment";
   writer.write("ns", {"news"});
   writer.seal_all("ns");
-  // The peer is waited for for 20 seconds, and roots are looked at every 5.
+  // Roots are looked at every 5 seconds.
   const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(18);
   while (reader.view("ns")->sealed().size() < 2 && std::chrono::steady_clock::now() < patience)
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
