@@ -1,7 +1,5 @@
 #include "server/common/engine_call.h"
 
-#include <atomic>
-
 #include <fmt/format.h>
 
 namespace korvel::server {
@@ -9,23 +7,33 @@ namespace {
 
 constexpr uint64_t RETRY_AFTER_MS = 50;
 
-std::atomic<uint32_t> free_permits{ENGINE_CALLS};
+std::atomic<uint32_t> free_calls{ENGINE_CALLS};
+std::atomic<uint32_t> free_writes{ENGINE_WRITES};
 
 }  // namespace
 
 Result<EngineCallPermit> EngineCallPermit::take() {
-  uint32_t seen = free_permits.load(std::memory_order_relaxed);
+  return take_from(free_calls, "engine calls", ENGINE_CALLS);
+}
+
+Result<EngineCallPermit> EngineCallPermit::take_for_write() {
+  return take_from(free_writes, "writes", ENGINE_WRITES);
+}
+
+Result<EngineCallPermit> EngineCallPermit::take_from(Places& free_places, std::string_view calls,
+                                                     uint32_t calls_max) {
+  uint32_t seen = free_places.load(std::memory_order_relaxed);
   while (seen > 0) {
-    if (free_permits.compare_exchange_weak(seen, seen - 1, std::memory_order_relaxed)) {
-      return EngineCallPermit();
+    if (free_places.compare_exchange_weak(seen, seen - 1, std::memory_order_relaxed)) {
+      return EngineCallPermit(free_places);
     }
   }
   return std::unexpected(ServerError::Overloaded{
-      "engine", RETRY_AFTER_MS, fmt::format("concurrent engine calls capped at {}", ENGINE_CALLS)});
+      "engine", RETRY_AFTER_MS, fmt::format("concurrent {} capped at {}", calls, calls_max)});
 }
 
 EngineCallPermit::~EngineCallPermit() {
-  if (held_) free_permits.fetch_add(1, std::memory_order_relaxed);
+  if (free_places_ != nullptr) free_places_->fetch_add(1, std::memory_order_relaxed);
 }
 
 grpc::Status failed_task_status(std::string_view task, const std::exception& thrown) {

@@ -1,9 +1,11 @@
 // The gate in front of the node state. At most ENGINE_CALLS calls work on it at once in the whole
-// process; one more is refused at once, never queued.
+// process; one more is refused at once, never queued. No more than ENGINE_WRITES of them are
+// writes: those can wait for a bucket as long as it pleases, and must not keep out who needs none.
 //
 // Threads: any. The work runs on the caller's thread, and no lock is held meanwhile.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <string_view>
@@ -18,21 +20,28 @@
 namespace korvel::server {
 
 inline constexpr uint32_t ENGINE_CALLS = 256;
+inline constexpr uint32_t ENGINE_WRITES = 192;
 
-// One of the ENGINE_CALLS places, until it is destroyed.
+// One of these places, until it is destroyed.
 class EngineCallPermit {
  public:
-  // Overloaded, if none is free.
+  // One of ENGINE_CALLS; Overloaded, if none is free.
   static Result<EngineCallPermit> take();
+  // One of ENGINE_WRITES, which a write holds beside the other.
+  static Result<EngineCallPermit> take_for_write();
 
-  EngineCallPermit(EngineCallPermit&& other) noexcept : held_(std::exchange(other.held_, false)) {}
+  EngineCallPermit(EngineCallPermit&& other) noexcept
+      : free_places_(std::exchange(other.free_places_, nullptr)) {}
   EngineCallPermit& operator=(EngineCallPermit&&) = delete;
   ~EngineCallPermit();
 
  private:
-  EngineCallPermit() = default;
+  using Places = std::atomic<uint32_t>;
+  explicit EngineCallPermit(Places& taken_from) : free_places_(&taken_from) {}
+  static Result<EngineCallPermit> take_from(Places& free_places, std::string_view calls,
+                                            uint32_t calls_max);
 
-  bool held_ = true;
+  Places* free_places_;  // nullptr once moved from
 };
 
 inline constexpr std::string_view ENGINE_TASK = "engine task panicked";

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cmath>
 #include <functional>
+#include <latch>
 #include <set>
 #include <thread>
 
@@ -20,6 +21,8 @@
 #include "server/service/model_host.h"
 #include "server/service/namespace_service.h"
 #include "server/state/engine.h"
+#include "server/testing/bucket_fixture.h"
+#include "server/testing/engine_fixture.h"
 #include "server/testing/must.h"
 #include "storage/gc/segment_purge.h"
 
@@ -66,8 +69,8 @@ void expect_overloaded(const grpc::Status& status, const std::string& resource, 
 struct TestNode {
   using Ids = std::multiset<std::string>;
 
-  explicit TestNode(EngineOptions options = {})
-      : engine(must(Engine::open(directory.path(), std::move(options)))) {
+  explicit TestNode(EngineOptions options = {}, const EngineEnvironment& environment = {})
+      : engine(must(Engine::open(directory.path(), std::move(options), environment))) {
     must(engine->create_namespace("docs", {}, 0));
   }
 
@@ -177,6 +180,29 @@ TEST(ServiceTest, AFullGateRefusesAllButIdStreamsAndStatistics) {
 
   permits.pop_back();
   EXPECT_TRUE(call(*node.data, &Data::health).ok());
+}
+
+using SlowBucketTest = BucketTest;
+
+TEST_F(SlowBucketTest, WritesThatWaitForALeaseLeavePlacesToOtherCalls) {
+  TestNode node(bucket_node_options("a"), {clock_, store_});
+  clock_.advance(PAST_THE_LEASE);
+  std::latch answered(1);
+  store_->before_next("get c/i/ns/docs/lease", [&] { answered.wait(); });
+
+  std::atomic<uint32_t> written = 0;
+  std::atomic<uint32_t> refused = 0;
+  std::vector<std::jthread> writers;
+  for (uint32_t i = 0; i < ENGINE_CALLS; ++i) {
+    writers.emplace_back([&] { ++(node.write("docs", "d", 0, 1).ok() ? written : refused); });
+  }
+  grpc::Status others;
+  while (others.ok() && refused < ENGINE_CALLS - ENGINE_WRITES)
+    others = call(*node.data, &proto::DataService::health);
+  answered.count_down();
+  writers.clear();
+  EXPECT_TRUE(others.ok()) << others.error_message();
+  EXPECT_EQ(written, ENGINE_WRITES);
 }
 
 TEST(ServiceTest, ATailAtItsCeilingShedsWrites) {

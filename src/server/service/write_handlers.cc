@@ -21,6 +21,8 @@ NewDocument to_engine_document(v1::Document& wire) {
 }
 
 CallResult<WriteAck> write_batch(Engine& engine, v1::WriteRequest& wire) {
+  const auto place = EngineCallPermit::take_for_write();
+  if (!place) return std::unexpected(into_status(place.error()));
   return engine_call([&] {
     WriteRequest request{.namespace_name = std::move(*wire.mutable_namespace_()),
                          .mutation_id = std::move(*wire.mutable_mutation_id()),
