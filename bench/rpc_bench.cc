@@ -21,7 +21,8 @@ namespace {
 
 class EchoService final : public DataService {
  public:
-  grpc::Status write(v1::WriteRequest& request, v1::WriteResponse& response) override {
+  grpc::Status write(v1::WriteRequest& request, v1::WriteResponse& response,
+                     base::RequestBudget&) override {
     response.set_documents_written(static_cast<uint32_t>(request.documents_size()));
     return grpc::Status::OK;
   }
@@ -35,8 +36,8 @@ class EchoService final : public DataService {
     response.add_analyzed_terms(request.query());
     return grpc::Status::OK;
   }
-  grpc::Status export_documents(v1::ExportRequest&,
-                                ResponseStream<v1::ExportResponse>& responses) override {
+  grpc::Status export_documents(v1::ExportRequest&, ResponseStream<v1::ExportResponse>& responses,
+                                base::RequestBudget&) override {
     v1::ExportResponse page;
     page.add_documents()->set_text(std::string(1 << 20, 'x'));
     while (responses.send(page)) {
@@ -56,7 +57,8 @@ class EchoService final : public DataService {
                            base::RequestBudget&) override {
     return {};
   }
-  grpc::Status get_documents(v1::GetDocumentsRequest&, v1::GetDocumentsResponse&) override {
+  grpc::Status get_documents(v1::GetDocumentsRequest&, v1::GetDocumentsResponse&,
+                             base::RequestBudget&) override {
     return {};
   }
   grpc::Status set_schema(v1::SetSchemaRequest&, v1::SetSchemaResponse&) override { return {}; }

@@ -43,11 +43,13 @@ class ClientStreamCall final : public CallHandler {
   }
 
   grpc::Status take_message() {
+    // One for the whole call would hold what all its messages took.
+    base::RequestBudget budget(call_.purse());
     Request request;
     grpc::Status status = settings_.check_size(message_);
-    if (status.ok()) status = decode(message_, request);
+    if (status.ok()) status = decode(message_, request, budget);
     message_.Clear();
-    return status.ok() ? sink_->message(request) : status;
+    return status.ok() ? sink_->message(request, budget) : status;
   }
 
   grpc::Status end(grpc::ByteBuffer& answer) {

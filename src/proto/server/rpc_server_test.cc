@@ -145,7 +145,7 @@ class Override {
 struct TestData final : DataService {
   struct Sink final : WriteSink {
     explicit Sink(TestData& data) : data(data) {}
-    Status message(v1::WriteStreamRequest& request) override {
+    Status message(v1::WriteStreamRequest& request, base::RequestBudget&) override {
       ++data.messages_taken;
       v1::WriteStreamResponse ignored;
       return answer(request, ignored);
@@ -157,7 +157,7 @@ struct TestData final : DataService {
     TestData& data;
   };
 
-  Status write(v1::WriteRequest& q, v1::WriteResponse& r) override {
+  Status write(v1::WriteRequest& q, v1::WriteResponse& r, base::RequestBudget&) override {
     ++writes;
     const auto other = on_write.get();
     return other ? other(q, r) : answer(q, r);
@@ -179,10 +179,12 @@ struct TestData final : DataService {
                      base::RequestBudget&) override {
     return answer(q, r);
   }
-  Status get_documents(v1::GetDocumentsRequest& q, v1::GetDocumentsResponse& r) override {
+  Status get_documents(v1::GetDocumentsRequest& q, v1::GetDocumentsResponse& r,
+                       base::RequestBudget&) override {
     return answer(q, r);
   }
-  Status export_documents(v1::ExportRequest& q, ResponseStream<v1::ExportResponse>& r) override {
+  Status export_documents(v1::ExportRequest& q, ResponseStream<v1::ExportResponse>& r,
+                          base::RequestBudget&) override {
     const auto other = on_export.get();
     return other ? other(r) : answer_thrice(q, r);
   }

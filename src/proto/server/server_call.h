@@ -106,6 +106,8 @@ class ServerCall final : private PoolTask {
 
   // It is abandoned when the client goes, and gives back what it holds once the answer is sent.
   base::RequestBudget& budget() { return budget_; }
+  // For budgets of parts of the call.
+  base::MemoryPurse& purse() { return router_.purse_; }
 
  private:
   ServerCall(CallRouter& router, grpc::ServerCompletionQueue& queue)

@@ -14,6 +14,7 @@ void StreamingCall::open_stream() {
 }
 
 bool StreamingCall::send_message(grpc::ByteBuffer& message) {
+  if (message.Valid() && !budget_.charge(message.Length())) return false;
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [&] { return !takes_messages_ || messages_.size() < messages_max_; });
   if (!takes_messages_) return false;
@@ -30,13 +31,16 @@ bool StreamingCall::send_message(grpc::ByteBuffer& message) {
 
 void StreamingCall::end_stream(grpc::Status status) {
   std::unique_lock lock(mutex_);
-  end_ = failure_ ? *failure_ : std::move(status);
+  if (failure_) status = *failure_;
+  // A method that could not send all it had may well call that a good end.
+  end_ = status.ok() ? status_of(budget_.end()) : std::move(status);
   send_next(std::move(lock));
 }
 
 void StreamingCall::on_written(bool sent) {
   std::unique_lock lock(mutex_);
   is_sending_ = false;
+  budget_.refund(std::exchange(sending_bytes_, 0));
   if (!sent) {
     takes_messages_ = false;
     messages_.clear();
@@ -58,6 +62,7 @@ void StreamingCall::send_next(std::unique_lock<std::mutex> lock) {
     message.Swap(&messages_.front());
     messages_.pop_front();
     is_sending_ = true;
+    sending_bytes_ = message.Length();
     lock.unlock();
     call().write(message);
   } else if (end_) {

@@ -16,9 +16,10 @@ namespace korvel::proto {
 
 class StreamingCall : public SingleRequestCall {
  public:
-  // `messages_max` may wait behind the one that is being sent.
-  StreamingCall(ServerCall& call, const CallSettings& settings, size_t messages_max)
-      : SingleRequestCall(call, settings), messages_max_(messages_max) {}
+  // `messages_max` may wait behind the one that is being sent. They are charged to `budget`.
+  StreamingCall(ServerCall& call, const CallSettings& settings, size_t messages_max,
+                base::RequestBudget& budget)
+      : SingleRequestCall(call, settings), messages_max_(messages_max), budget_(budget) {}
 
  protected:
   // For the thread that runs the method.
@@ -34,9 +35,11 @@ class StreamingCall : public SingleRequestCall {
   void send_next(std::unique_lock<std::mutex> lock);
 
   const size_t messages_max_;
+  base::RequestBudget& budget_;
   std::mutex mutex_;  // held by the method's thread and the queue's, never over an operation
   std::condition_variable changed_;
   std::deque<grpc::ByteBuffer> messages_;
+  uint64_t sending_bytes_ = 0;
   bool is_open_ = false;
   bool is_sending_ = false;
   bool takes_messages_ = true;           // the client is there, and no message was too large for it
@@ -52,9 +55,15 @@ class ServerStreamCall final : public StreamingCall, public ResponseStream<Respo
 
   ServerStreamCall(ServerCall& call, const CallSettings& settings, Service& service, Method method,
                    size_t messages_max)
-      : StreamingCall(call, settings, messages_max), service_(service), method_(method) {}
+      : StreamingCall(call, settings, messages_max, budget_of(call)),
+        service_(service),
+        method_(method) {}
 
  private:
+  static base::RequestBudget& budget_of(ServerCall& call) {
+    return sizeof...(Budget) == 0 ? base::RequestBudget::unlimited() : call.budget();
+  }
+
   void answer(grpc::ByteBuffer& bytes) override {
     end_stream(run_service([&] {
       Request request;

@@ -39,12 +39,13 @@ class ResponseStream {
 };
 
 // The messages of one client-streaming call, in their order and one at a time; the next one is read
-// only when the last is done. A status other than OK ends the call.
+// only when the last is done. A status other than OK ends the call. Each message has a budget of
+// its own, which doesn't learn that the client has gone.
 template <typename Request, typename Response>
 class RequestSink {
  public:
   virtual ~RequestSink() = default;
-  virtual grpc::Status message(Request& request) = 0;
+  virtual grpc::Status message(Request& request, base::RequestBudget& budget) = 0;
   // The client has sent everything, or has gone.
   virtual grpc::Status end(Response& response) = 0;
 };
@@ -54,7 +55,8 @@ class DataService {
   using WriteSink = RequestSink<v1::WriteStreamRequest, v1::WriteStreamResponse>;
 
   virtual ~DataService() = default;
-  virtual grpc::Status write(v1::WriteRequest& request, v1::WriteResponse& response) = 0;
+  virtual grpc::Status write(v1::WriteRequest& request, v1::WriteResponse& response,
+                             base::RequestBudget& budget) = 0;
   virtual std::unique_ptr<WriteSink> write_stream() = 0;
   virtual grpc::Status query(v1::QueryRequest& request, v1::QueryResponse& response,
                              base::RequestBudget& budget) = 0;
@@ -66,9 +68,11 @@ class DataService {
   virtual grpc::Status batch_query(v1::BatchQueryRequest& request, v1::BatchQueryResponse& response,
                                    base::RequestBudget& budget) = 0;
   virtual grpc::Status get_documents(v1::GetDocumentsRequest& request,
-                                     v1::GetDocumentsResponse& response) = 0;
+                                     v1::GetDocumentsResponse& response,
+                                     base::RequestBudget& budget) = 0;
   virtual grpc::Status export_documents(v1::ExportRequest& request,
-                                        ResponseStream<v1::ExportResponse>& responses) = 0;
+                                        ResponseStream<v1::ExportResponse>& responses,
+                                        base::RequestBudget& budget) = 0;
   virtual grpc::Status set_schema(v1::SetSchemaRequest& request,
                                   v1::SetSchemaResponse& response) = 0;
   virtual grpc::Status get_schema(v1::GetSchemaRequest& request,

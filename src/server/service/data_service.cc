@@ -15,23 +15,25 @@
 namespace korvel::server {
 namespace {
 
-void fill_document(FetchedDocument& document, v1::Document& wire) {
+void fill_document(FetchedDocument document, v1::Document& wire) {
   wire.set_doc_id(std::move(document.doc_id));
   wire.set_text(std::move(document.text));
   for (const auto& [name, value] : document.fields) (*wire.mutable_fields())[name] = value;
 }
 
 Status fetch_documents(Engine& engine, const v1::GetDocumentsRequest& request,
-                       v1::GetDocumentsResponse& response) {
+                       v1::GetDocumentsResponse& response, base::RequestBudget& budget) {
   const std::vector<std::string> doc_ids(request.doc_ids().begin(), request.doc_ids().end());
   std::vector<index::DocVersionId> versions;
   for (const v1::DocVersionId& version : request.doc_versions())
     versions.push_back({version.epoch(), version.position()});
   KORVEL_TRY(found, engine.get_documents(
                         request.namespace_(), doc_ids, versions,
-                        {.fields = !request.omit_fields(), .text = !request.omit_text()}));
+                        {.fields = !request.omit_fields(), .text = !request.omit_text()}, budget));
+  // The answer is there twice while it is encoded.
+  if (!budget.charge(found.bytes)) return request_over();
   for (FetchedDocument& document : found.documents)
-    fill_document(document, *response.add_documents());
+    fill_document(std::move(document), *response.add_documents());
   for (std::string& miss : found.misses) response.add_missing(std::move(miss));
   return {};
 }
@@ -39,26 +41,31 @@ Status fetch_documents(Engine& engine, const v1::GetDocumentsRequest& request,
 v1::ExportResponse to_export_response(ExportPage& page) {
   v1::ExportResponse response;
   for (FetchedDocument& document : page.documents) {
-    fill_document(document, *response.add_documents());
     service::fill_version(document.version, *response.add_versions());
+    fill_document(std::move(document), *response.add_documents());
   }
   response.set_cursor(page.next_cursor);
   return response;
 }
 
-// Each page has a permit of its own, and none is held while the client reads.
+// Each page has a permit of its own, and none is held while the client reads. The stream charges
+// the pages that wait for it.
 CallResult<void> export_pages(Engine& engine, const v1::ExportRequest& request,
-                              proto::ResponseStream<v1::ExportResponse>& pages) {
+                              proto::ResponseStream<v1::ExportResponse>& pages,
+                              base::RequestBudget& budget) {
   const DocumentParts parts{.fields = request.include_fields(), .text = request.include_text()};
   std::string cursor = request.cursor();
   std::optional<ServerError> incomplete;
   do {
-    CallResult<ExportPage> page =
-        engine_call([&] { return engine.export_page(request.namespace_(), cursor, parts); });
+    const auto read_page = [&] {
+      return engine.export_page(request.namespace_(), cursor, parts, budget);
+    };
+    CallResult<ExportPage> page = within(budget, engine_call(read_page));
     // A client that was only told to try again would go on from its cursor, behind the gap.
     if (!page) return std::unexpected(incomplete ? into_status(*incomplete) : page.error());
     if (page->incomplete) incomplete = page->incomplete;
     if (!pages.send(to_export_response(*page)) || page->documents.empty()) break;
+    budget.refund(page->bytes);
     cursor = std::move(page->next_cursor);
   } while (!cursor.empty());
   if (incomplete) return std::unexpected(into_status(*incomplete));
@@ -86,8 +93,9 @@ class NodeDataService final : public proto::DataService {
   NodeDataService(Engine& engine, const ModelHost& models)
       : engine_(engine), queries_(engine, models) {}
 
-  grpc::Status write(v1::WriteRequest& request, v1::WriteResponse& response) override {
-    return status_of(service::write(engine_, request, response));
+  grpc::Status write(v1::WriteRequest& request, v1::WriteResponse& response,
+                     base::RequestBudget& budget) override {
+    return status_of(service::write(engine_, request, response, budget));
   }
 
   std::unique_ptr<WriteSink> write_stream() override { return service::write_stream(engine_); }
@@ -112,15 +120,17 @@ class NodeDataService final : public proto::DataService {
     return status_of(queries_.batch_query(request, response, budget));
   }
 
-  grpc::Status get_documents(v1::GetDocumentsRequest& request,
-                             v1::GetDocumentsResponse& response) override {
-    return status_of(engine_call([&] { return fetch_documents(engine_, request, response); }));
+  grpc::Status get_documents(v1::GetDocumentsRequest& request, v1::GetDocumentsResponse& response,
+                             base::RequestBudget& budget) override {
+    const auto fetch = [&] { return fetch_documents(engine_, request, response, budget); };
+    return status_of(within(budget, engine_call(fetch)));
   }
 
   grpc::Status export_documents(v1::ExportRequest& request,
-                                proto::ResponseStream<v1::ExportResponse>& pages) override {
+                                proto::ResponseStream<v1::ExportResponse>& pages,
+                                base::RequestBudget& budget) override {
     pages.open();
-    return status_of(export_pages(engine_, request, pages));
+    return status_of(export_pages(engine_, request, pages, budget));
   }
 
   grpc::Status set_schema(v1::SetSchemaRequest& request, v1::SetSchemaResponse& response) override {

@@ -84,7 +84,7 @@ struct TestNode {
       document.set_text(fmt::format("pump number {}", i));
     }
     v1::WriteResponse response;
-    return data->write(request, response);
+    return data->write(request, response, base::RequestBudget::unlimited());
   }
 
   grpc::Status search(const std::string& name, bool ids_only, Ids& ids) {
@@ -109,7 +109,7 @@ struct TestNode {
       for (const v1::Document& document : page.documents()) ids.insert(document.doc_id());
       after_page();
     });
-    return data->export_documents(request, pages);
+    return data->export_documents(request, pages, base::RequestBudget::unlimited());
   }
 
   base::TempDir directory;
@@ -229,6 +229,21 @@ TEST(ServiceTest, AnExportSendsWhatItCanReadAndEndsWithWhatItCannot) {
   EXPECT_EQ(node.export_ids("docs", ids, [&] { permits = take_every_permit(); }).error_message(),
             status.error_message())
       << "a later refusal must not hide the gap";
+}
+
+TEST(ServiceTest, LongDocumentsEndAPageOfAnExportEarly) {
+  TestNode node;
+  const std::string third(ExportPage::BYTES_MAX / 3, 'x');
+  for (const char* id : {"a", "b", "c", "d"}) {
+    must(node.engine->write(
+        {.namespace_name = "docs", .documents = {{.doc_id = id, .fields = {{"long", third}}}}}));
+  }
+  const ExportPage first = must(node.engine->export_page("docs", "", {}));
+  EXPECT_EQ(first.documents.size(), 3u);
+  const ExportPage last = must(node.engine->export_page("docs", first.next_cursor, {}));
+  ASSERT_EQ(last.documents.size(), 1u);
+  EXPECT_EQ(last.documents[0].doc_id, "d");
+  EXPECT_EQ(last.next_cursor, "");
 }
 
 TEST(ServiceTest, ADistanceOfZeroHasNoSign) {

@@ -6,9 +6,13 @@
 #include "server/common/engine_call.h"
 #include "server/service/query_conversion.h"
 #include "server/state/engine.h"
+#include "server/state/write_checks.h"
 
 namespace korvel::server::service {
 namespace {
+
+// What a document takes beside its bytes while it is checked, stored and acknowledged.
+constexpr uint64_t DOCUMENT_BYTES = 512;
 
 NewDocument to_engine_document(v1::Document& wire) {
   NewDocument document{.doc_id = std::move(*wire.mutable_doc_id()),
@@ -20,14 +24,22 @@ NewDocument to_engine_document(v1::Document& wire) {
   return document;
 }
 
-CallResult<WriteAck> write_batch(Engine& engine, v1::WriteRequest& wire) {
+CallResult<WriteAck> write_batch(Engine& engine, v1::WriteRequest& wire,
+                                 base::RequestBudget& budget) {
+  const auto count = static_cast<uint64_t>(wire.documents_size());
+  if (const Status few = check_document_count(count); !few)
+    return std::unexpected(into_status(few.error()));
+  // Its documents become a record of about the same length. From here on the budget has no say, for
+  // the write may be stored.
+  if (!budget.charge(wire.ByteSizeLong() + count * DOCUMENT_BYTES))
+    return std::unexpected(proto::status_of(budget.end()));
   const auto place = EngineCallPermit::take_for_write();
   if (!place) return std::unexpected(into_status(place.error()));
   return engine_call([&] {
     WriteRequest request{.namespace_name = std::move(*wire.mutable_namespace_()),
                          .mutation_id = std::move(*wire.mutable_mutation_id()),
                          .flush = wire.flush()};
-    request.documents.reserve(static_cast<size_t>(wire.documents_size()));
+    request.documents.reserve(count);
     for (v1::Document& document : *wire.mutable_documents())
       request.documents.push_back(to_engine_document(document));
     return engine.write(std::move(request));
@@ -40,9 +52,9 @@ class WriteStream final : public proto::DataService::WriteSink {
     tally_.set_commit_mode(commit_mode_tag(CommitMode::Memory));
   }
 
-  grpc::Status message(v1::WriteStreamRequest& request) override {
+  grpc::Status message(v1::WriteStreamRequest& request, base::RequestBudget& budget) override {
     if (!request.has_write()) return invalid_argument("WriteStreamRequest without write").error();
-    const CallResult<WriteAck> ack = write_batch(engine_, *request.mutable_write());
+    const CallResult<WriteAck> ack = write_batch(engine_, *request.mutable_write(), budget);
     if (!ack) return ack.error();
     list(*ack);
     count(*ack);
@@ -81,8 +93,9 @@ class WriteStream final : public proto::DataService::WriteSink {
 
 }  // namespace
 
-CallResult<void> write(Engine& engine, v1::WriteRequest& request, v1::WriteResponse& response) {
-  KORVEL_TRY(ack, write_batch(engine, request));
+CallResult<void> write(Engine& engine, v1::WriteRequest& request, v1::WriteResponse& response,
+                       base::RequestBudget& budget) {
+  KORVEL_TRY(ack, write_batch(engine, request, budget));
   response.set_documents_written(ack.count);
   response.set_deduplicated(ack.deduplicated);
   response.set_sealed_segment(ack.seal_triggered);

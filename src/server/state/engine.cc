@@ -82,17 +82,17 @@ Result<WriteAck> Engine::write(WriteRequest request) {
 Status Engine::seal(std::string_view name) { return parts_->seals.seal(std::string(name)); }
 
 Result<ExportPage> Engine::export_page(std::string_view name, std::string_view cursor,
-                                       DocumentParts parts) {
+                                       DocumentParts parts, base::RequestBudget& budget) {
   KORVEL_TRY(current, view(name));
-  return server::export_page(units(), *current, cursor, parts);
+  return server::export_page(units(), *current, cursor, parts, budget);
 }
 
 Result<FetchedDocuments> Engine::get_documents(std::string_view name,
                                                std::span<const std::string> doc_ids,
                                                std::span<const index::DocVersionId> versions,
-                                               DocumentParts parts) {
+                                               DocumentParts parts, base::RequestBudget& budget) {
   KORVEL_TRY(current, view(name));
-  return server::get_documents(units(), *current, doc_ids, versions, parts);
+  return server::get_documents(units(), *current, doc_ids, versions, parts, budget);
 }
 
 Status Engine::namespace_stats(const NamespaceView& view) { return units().check_serveable(view); }

@@ -18,6 +18,7 @@
 
 #include "base/clock.h"
 #include "base/digest.h"
+#include "base/request_budget.h"
 #include "server/common/engine_options.h"
 #include "server/common/server_error.h"
 #include "server/state/write_request.h"
@@ -107,11 +108,12 @@ class Engine {
   Status seal(std::string_view name);
 
   Result<ExportPage> export_page(std::string_view name, std::string_view cursor,
-                                 DocumentParts parts);
-  Result<FetchedDocuments> get_documents(std::string_view name,
-                                         std::span<const std::string> doc_ids,
-                                         std::span<const index::DocVersionId> versions,
-                                         DocumentParts parts);
+                                 DocumentParts parts,
+                                 base::RequestBudget& budget = base::RequestBudget::unlimited());
+  Result<FetchedDocuments> get_documents(
+      std::string_view name, std::span<const std::string> doc_ids,
+      std::span<const index::DocVersionId> versions, DocumentParts parts,
+      base::RequestBudget& budget = base::RequestBudget::unlimited());
   // NamespaceUnserveable unless this node can read every segment of the view.
   Status namespace_stats(const NamespaceView& view);
 

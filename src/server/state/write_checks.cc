@@ -89,11 +89,14 @@ Result<index::FieldMap> fields_of(NewDocument& document) {
 
 }  // namespace
 
+Status check_document_count(uint64_t count) {
+  if (count <= TailRecord::DOCS_MAX) return {};
+  return invalid_request(
+      fmt::format("a write has {} documents; the limit is {}", count, TailRecord::DOCS_MAX));
+}
+
 Result<CheckedBatch> check_batch(std::vector<NewDocument> documents) {
-  if (documents.size() > TailRecord::DOCS_MAX) {
-    return invalid_request(fmt::format("a write has {} documents; the limit is {}",
-                                       documents.size(), TailRecord::DOCS_MAX));
-  }
+  KORVEL_TRY_VOID(check_document_count(documents.size()));
   if (std::ranges::any_of(documents, &std::string::empty, &NewDocument::doc_id))
     return invalid_request("empty doc_id");
   CheckedBatch batch;

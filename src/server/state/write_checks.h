@@ -2,7 +2,7 @@
 // which the journal could not read back or a seal could not store: once accepted, one such document
 // would stop the node or the namespace for good.
 //
-// A function without state; any thread may call it.
+// Functions without state; any thread may call them.
 #pragma once
 
 #include <cstdint>
@@ -20,6 +20,8 @@ struct CheckedBatch {
   std::optional<uint32_t> vector_dim;  // of all that have a vector
 };
 
+// The first check of check_batch(), for who would have to unpack the documents for it.
+Status check_document_count(uint64_t count);
 Result<CheckedBatch> check_batch(std::vector<NewDocument> documents);
 
 }  // namespace korvel::server

@@ -11,6 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "server/common/engine_call.h"
 #include "server/view/units.h"
 #include "storage/read/segment_reader.h"
 
@@ -22,6 +23,8 @@ using index::DocVersionId;
 constexpr std::string_view CURSOR_MAGIC = "QXEXC2";
 // No message of 2 GiB can be sent, and the document that passes this bound must still fit.
 constexpr uint64_t COLLECTED_BYTES_MAX = (uint64_t{2} << 30) - (128 << 20);
+// What it takes to look for one id, beside what is found.
+constexpr uint64_t LOOKUP_BYTES = 128;
 
 std::string encode_cursor(const DocVersionId& last_exported) {
   std::string cursor(CURSOR_MAGIC);
@@ -43,14 +46,6 @@ Result<std::optional<DocVersionId>> decode_cursor(std::string_view cursor) {
   return DocVersionId{base::load_be64(words), base::load_be64(words + sizeof(uint64_t))};
 }
 
-// At least what it takes in memory, and in a message.
-uint64_t size_of(const FetchedDocument& document) {
-  uint64_t bytes = sizeof(document) + document.doc_id.size() + document.text.size();
-  for (const auto& field : document.fields)
-    bytes += sizeof(field) + field.first.size() + field.second.size();
-  return bytes;
-}
-
 using UnsealedById = std::unordered_map<std::string_view, std::vector<const TailDoc*>>;
 
 // Has an entry for each of `doc_ids`.
@@ -70,11 +65,13 @@ UnsealedById find_unsealed(const Tail& tail, std::span<const std::string> doc_id
 class DocumentCollector {
  public:
   DocumentCollector(Units& units, const NamespaceView& view, const OpenUnits& open,
-                    DocumentParts parts, std::vector<FetchedDocument>& documents)
+                    DocumentParts parts, base::RequestBudget& budget,
+                    std::vector<FetchedDocument>& documents)
       : segments_(open.units),
         tail_(view.tail.docs()),
         texts_(parts.text ? units.bucket_text_source(view) : nullptr),
         parts_(parts),
+        budget_(budget),
         documents_(documents) {}
 
   // Up to a page of those behind `last`, each version once.
@@ -83,18 +80,24 @@ class DocumentCollector {
   Result<bool> add_by_id(std::string_view doc_id, std::span<const TailDoc* const> unsealed);
   Result<bool> add_by_version(const DocVersionId& version);
 
-  bool is_full() const { return bytes_ > COLLECTED_BYTES_MAX; }
-  bool has_full_page() const { return documents_.size() >= ExportPage::DOCS_MAX || is_full(); }
+  // Counts what comes into the answer next: at least what it takes in memory, and in a message.
+  Status hold(uint64_t bytes);
+  uint64_t held() const { return bytes_; }
+  bool has_full_page() const {
+    return documents_.size() >= ExportPage::DOCS_MAX || bytes_ >= ExportPage::BYTES_MAX;
+  }
 
  private:
   Status add(const QueryUnit& segment, uint32_t docno);
   Status add(const TailDoc& doc);
-  Status keep(FetchedDocument document);
+  // Copies what is wanted.
+  Status add(const DocVersionId& version, const StoredFields& fields, std::string_view text);
 
   const std::span<const QueryUnit> segments_;
   const std::span<const Tail::Doc> tail_;
   const std::shared_ptr<storage::TextSource> texts_;
   const DocumentParts parts_;
+  base::RequestBudget& budget_;
   std::vector<FetchedDocument>& documents_;
   uint64_t bytes_ = 0;
 };
@@ -181,48 +184,53 @@ Result<bool> DocumentCollector::add_by_version(const DocVersionId& version) {
 }
 
 Status DocumentCollector::add(const QueryUnit& segment, uint32_t docno) {
-  FetchedDocument document;
-  document.version = *segment.reader().identity(docno);
+  Status added;
   KORVEL_TRY_VOID(segment.visit_document(
       docno, [&](const StoredFields& fields, std::optional<std::string_view> text) {
-        document.doc_id = fields.doc_id();
-        if (parts_.fields) document.fields = fields.copy();
-        if (parts_.text && text) document.text = *text;
+        added = add(*segment.reader().identity(docno), fields, text.value_or(""));
       }));
-  if (parts_.text && segment.segment()->text_elided()) {
-    KORVEL_TRY(text, segment.stored_document(docno, texts_.get()));
-    document.text = std::move(text).value_or("");
-  }
-  return keep(std::move(document));
+  KORVEL_TRY_VOID(added);
+  if (!parts_.text || !segment.segment()->text_elided()) return {};
+  KORVEL_TRY(text, segment.stored_document(docno, texts_.get()));
+  documents_.back().text = std::move(text).value_or("");
+  return hold(documents_.back().text.size());
 }
 
 Status DocumentCollector::add(const TailDoc& doc) {
-  FetchedDocument document;
-  document.version = doc.identity;
-  document.doc_id = StoredFields(doc.fields).doc_id();
-  if (parts_.fields) document.fields = doc.fields;
-  if (parts_.text) document.text = doc.text;
-  return keep(std::move(document));
+  return add(doc.identity, StoredFields(doc.fields), doc.text);
+}
+
+Status DocumentCollector::add(const DocVersionId& version, const StoredFields& fields,
+                              std::string_view text) {
+  KORVEL_TRY_VOID(hold(sizeof(FetchedDocument) + fields.doc_id().size() +
+                       (parts_.fields ? fields.bytes() : 0) + (parts_.text ? text.size() : 0)));
+  FetchedDocument& document = documents_.emplace_back();
+  document.version = version;
+  document.doc_id = fields.doc_id();
+  if (parts_.text) document.text = text;
+  if (parts_.fields) document.fields = fields.copy();
+  return hold(document.fields.size() * sizeof(index::FieldMap::value_type));
 }
 
 // A short request can name one long document any number of times.
-Status DocumentCollector::keep(FetchedDocument document) {
-  if (is_full())
+Status DocumentCollector::hold(uint64_t bytes) {
+  if (bytes_ > COLLECTED_BYTES_MAX)
     return invalid_request("the answer would be too large: ask for fewer documents in one call");
-  bytes_ += size_of(document);
-  documents_.push_back(std::move(document));
+  bytes_ += bytes;
+  if (!budget_.charge(bytes)) return request_over();
   return {};
 }
 
 }  // namespace
 
 Result<ExportPage> export_page(Units& units, const NamespaceView& view, std::string_view cursor,
-                               DocumentParts parts) {
+                               DocumentParts parts, base::RequestBudget& budget) {
   KORVEL_TRY(last, decode_cursor(cursor));
   KORVEL_TRY(open, units.open_hydrated_segments(view));
   ExportPage page;
-  DocumentCollector collector(units, view, open, parts, page.documents);
+  DocumentCollector collector(units, view, open, parts, budget, page.documents);
   KORVEL_TRY_VOID(collector.add_page(last));
+  page.bytes = collector.held();
   if (collector.has_full_page()) page.next_cursor = encode_cursor(page.documents.back().version);
   if (const Status whole = check_none_dropped(view, open); !whole) page.incomplete = whole.error();
   return page;
@@ -230,24 +238,30 @@ Result<ExportPage> export_page(Units& units, const NamespaceView& view, std::str
 
 Result<FetchedDocuments> get_documents(Units& units, const NamespaceView& view,
                                        std::span<const std::string> doc_ids,
-                                       std::span<const DocVersionId> versions,
-                                       DocumentParts parts) {
+                                       std::span<const DocVersionId> versions, DocumentParts parts,
+                                       base::RequestBudget& budget) {
   KORVEL_TRY(open, units.open_hydrated_segments(view));
   KORVEL_TRY_VOID(check_none_dropped(view, open));
   FetchedDocuments fetched;
-  DocumentCollector collector(units, view, open, parts, fetched.documents);
+  DocumentCollector collector(units, view, open, parts, budget, fetched.documents);
+  const auto miss = [&](std::string asked_for) {
+    fetched.misses.push_back(std::move(asked_for));
+    return collector.hold(sizeof(std::string) + fetched.misses.back().size());
+  };
+  if (!budget.charge(doc_ids.size() * LOOKUP_BYTES)) return request_over();
   const UnsealedById unsealed = find_unsealed(view.tail, doc_ids);
   for (const std::string& doc_id : doc_ids) {
     KORVEL_TRY(found, collector.add_by_id(doc_id, unsealed.at(doc_id)));
-    if (!found) fetched.misses.push_back(doc_id);
+    if (!found) KORVEL_TRY_VOID(miss(doc_id));
   }
   for (const DocVersionId& version : versions) {
     KORVEL_TRY(found, collector.add_by_version(version));
     if (!found) {
-      fetched.misses.push_back(
-          fmt::format("epoch={} position={}", version.region_id, version.log_position));
+      KORVEL_TRY_VOID(
+          miss(fmt::format("epoch={} position={}", version.region_id, version.log_position)));
     }
   }
+  fetched.bytes = collector.held();
   return fetched;
 }
 
