@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <tuple>
 
 #include <fmt/core.h>
 
@@ -11,39 +12,27 @@ namespace korvel::server {
 namespace {
 
 constexpr uint64_t BEATS_BETWEEN_REAPS = 60;
-
-struct StoredRecord {
-  std::string key;
-  std::optional<NodeRecord> record;  // none if it is malformed
-};
-
-// Those that can be read now, in order of their keys. `step` goes in front of a listing's failure.
-Result<std::vector<StoredRecord>> read_records(const Bucket& bucket, std::string_view step) {
-  auto listing = bucket.store().list(bucket.root().prefix() + "nodes/");
-  if (!listing) return internal_failure(fmt::format("{}: {}", step, listing.error().message()));
-  std::vector<StoredRecord> records(listing->size());
-  KORVEL_TRY_VOID(bucket.in_parallel(records.size(), [&](size_t i) {
-    if (const auto bytes = bucket.store().get((*listing)[i].key))
-      records[i] = {std::move((*listing)[i].key), NodeRecord::parse(*bytes)};
-    return Status{};
-  }));
-  std::erase_if(records, [](const StoredRecord& stored) { return stored.key.empty(); });
-  return records;
-}
+// One lost answer must not make this node look dead to the others.
+constexpr size_t HEARTBEAT_THREADS = 2;
 
 }  // namespace
 
 void Membership::beat() {
+  const bool reaps = ++beats_ % BEATS_BETWEEN_REAPS == 0;
   if (const Status put = put_record(); !put)
     fmt::print(stderr, "korvel: heartbeat publish failed: {}\n", put.error().message());
-  if (++beats_ % BEATS_BETWEEN_REAPS != 0) return;
-  if (const uint64_t reaped = reap_dead().value_or(0); reaped > 0)
-    fmt::print(stderr, "korvel: reaped {} dead node record(s)\n", reaped);
+  const auto stored = read_records();
+  if (!stored) return;
+  remember(*stored);
+  if (reaps) reap_dead(*stored);
 }
 
 Result<JobHandle> Membership::start_heartbeat() {
-  return JobHandle::start("korvel-heartbeat", interval_, JobHandle::FirstPass::AtOnce,
-                          [this](const StopFlag&) { beat(); });
+  KORVEL_TRY(job, JobHandle::start(
+                      "korvel-heartbeat", interval_, JobHandle::FirstPass::AtOnce,
+                      [this](const StopFlag&) { beat(); }, HEARTBEAT_THREADS));
+  heartbeat_runs_ = true;
+  return job;
 }
 
 Status Membership::put_record() const {
@@ -56,45 +45,64 @@ Status Membership::put_record() const {
   return {};
 }
 
-std::vector<NodeRecord> Membership::discover_nodes() {
-  std::unique_lock lock(mutex_);
-  if (!discovered_.empty() && clock_.monotonic() - discovered_at_ < interval_)
-    return retain_live_nodes(discovered_, MEMBER_INTERVALS);
-  lock.unlock();
-  std::vector<NodeRecord> nodes = list_nodes().value_or(std::vector<NodeRecord>{});
-  lock.lock();
-  discovered_ = nodes;
-  discovered_at_ = clock_.monotonic();
-  return nodes;
-}
-
-std::vector<NodeRecord> Membership::live_nodes() {
-  return retain_live_nodes(discover_nodes(), LIVE_INTERVALS);
-}
-
-Result<std::vector<NodeRecord>> Membership::list_nodes() const {
-  KORVEL_TRY(stored, read_records(bucket_, "heartbeat list"));
-  std::vector<NodeRecord> nodes;
-  for (auto& [key, record] : stored)
-    if (record) nodes.push_back(std::move(*record));
-  nodes = retain_live_nodes(std::move(nodes), MEMBER_INTERVALS);
-  std::ranges::stable_sort(nodes, {}, &NodeRecord::node);
-  nodes.erase(std::ranges::unique(nodes, {}, &NodeRecord::node).begin(), nodes.end());
-  return nodes;
-}
-
-std::vector<NodeRecord> Membership::retain_live_nodes(std::vector<NodeRecord> records,
-                                                      uint64_t intervals) const {
-  const uint64_t now_ms = clock_.wall_ms();
-  std::erase_if(records, [&](const NodeRecord& record) {
-    return !record.is_no_older_than(intervals * interval_, now_ms);
-  });
+Result<std::vector<Membership::StoredRecord>> Membership::read_records() const {
+  auto listing = bucket_.store().list(bucket_.root().prefix() + "nodes/");
+  if (!listing) return internal_failure("heartbeat list: " + listing.error().message());
+  std::vector<StoredRecord> records(listing->size());
+  KORVEL_TRY_VOID(bucket_.in_parallel(records.size(), [&](size_t i) {
+    if (const auto bytes = bucket_.store().get((*listing)[i].key))
+      records[i] = {std::move((*listing)[i].key), NodeRecord::parse(*bytes)};
+    return Status{};
+  }));
+  std::erase_if(records, [](const StoredRecord& stored) { return stored.key.empty(); });
   return records;
 }
 
-Result<uint64_t> Membership::reap_dead() const {
+// What was read before may be newer: a heartbeat that was held up can land after a later one. If it
+// lies in the future, though, that node's clock was wrong, and may have been set right.
+void Membership::remember(const std::vector<StoredRecord>& stored) {
+  std::vector<NodeRecord> nodes;
+  for (const auto& [key, record] : stored)
+    if (record) nodes.push_back(*record);
+
+  const std::lock_guard lock(mutex_);
   const uint64_t now_ms = clock_.wall_ms();
-  KORVEL_TRY(stored, read_records(bucket_, "reap list"));
+  for (NodeRecord& known : known_)
+    if (known.wall_ms <= now_ms) nodes.push_back(std::move(known));
+  std::ranges::sort(nodes, [](const NodeRecord& a, const NodeRecord& b) {
+    return std::tie(a.node, b.wall_ms) < std::tie(b.node, a.wall_ms);
+  });
+  nodes.erase(std::ranges::unique(nodes, {}, &NodeRecord::node).begin(), nodes.end());
+  known_ = std::move(nodes);
+  read_at_ = clock_.monotonic();
+  std::erase_if(known_, [&](const NodeRecord& node) {
+    return !node.is_no_older_than(MEMBER_INTERVALS * interval_, now_ms);
+  });
+}
+
+std::vector<NodeRecord> Membership::discover_nodes() { return known_nodes(MEMBER_INTERVALS); }
+
+std::vector<NodeRecord> Membership::live_nodes() { return known_nodes(LIVE_INTERVALS); }
+
+std::vector<NodeRecord> Membership::known_nodes(uint64_t intervals) {
+  if (must_read()) {
+    if (const auto stored = read_records()) remember(*stored);
+  }
+  std::vector<NodeRecord> nodes;
+  const std::lock_guard lock(mutex_);
+  std::ranges::copy_if(known_, std::back_inserter(nodes), [&](const NodeRecord& node) {
+    return node.is_no_older_than(intervals * interval_, clock_.wall_ms());
+  });
+  return nodes;
+}
+
+bool Membership::must_read() {
+  const std::lock_guard lock(mutex_);
+  return known_.empty() || (!heartbeat_runs_ && clock_.monotonic() - read_at_ >= interval_);
+}
+
+void Membership::reap_dead(const std::vector<StoredRecord>& stored) const {
+  const uint64_t now_ms = clock_.wall_ms();
   uint64_t reaped = 0;
   for (const auto& [key, record] : stored) {
     if (record && record->is_no_older_than(DEAD_INTERVALS * interval_, now_ms)) continue;
@@ -104,7 +112,7 @@ Result<uint64_t> Membership::reap_dead() const {
       fmt::print(stderr, "korvel: reaping node record {}: {}\n", key, removed.error().message());
     }
   }
-  return reaped;
+  if (reaped > 0) fmt::print(stderr, "korvel: reaped {} dead node record(s)\n", reaped);
 }
 
 }  // namespace korvel::server

@@ -329,8 +329,8 @@ TEST_F(QueryCoreOnABucketTest, FetchesWhatItLacksAndRefusesToScoreWithoutIt) {
 
 TEST_F(QueryCoreOnABucketTest, ANodeWithoutTheRoleNamesThoseThatHaveIt) {
   clock_.advance(std::chrono::minutes(1));
-  writer_->membership()->beat();
   reader_->membership()->beat();
+  writer_->membership()->beat();
   EXPECT_THAT(status_of(require_query_role(*writer_)).error_message(),
               HasSubstr("; query nodes: reader:1"));
   clock_.advance(std::chrono::minutes(1));
