@@ -16,6 +16,10 @@ Members::Members(std::vector<NodeRecord> live, const std::string& own_id) {
   }
 }
 
+bool Members::has_address(std::string_view address) const {
+  return std::ranges::find(addresses_, address) != addresses_.end();
+}
+
 const std::vector<Member>& Members::peer_holders(const base::ContentDigest& segment) {
   const auto [holders, is_new] = ranked_.try_emplace(segment);
   if (is_new) {

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -25,6 +26,7 @@ class Members {
   size_t size() const { return ids_.size(); }
   Member self() const { return self_; }
   const std::string& address(Member member) const { return addresses_[member]; }
+  bool has_address(std::string_view address) const;
 
   // All but this node, the first to ask first. Ranked once; valid as long as the members.
   const std::vector<Member>& peer_holders(const base::ContentDigest& segment);

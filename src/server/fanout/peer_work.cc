@@ -56,7 +56,7 @@ Result<std::vector<UnitDigest>> sealed_digests(const Repeated<std::string>& unit
 bool another_node_writes(CasState* cas, const std::string& name) {
   if (cas == nullptr || cas->holds_lease(name)) return false;
   const auto lease = cas->leases().read(name).value_or(std::nullopt);
-  return lease && !lease->holder.empty() && lease->holder != cas->options().holder;
+  return lease && lease->names_writer() && lease->holder != cas->options().holder;
 }
 
 // Fills in `doc_id`, `fields` and `text`, which hits and documents name alike.

@@ -7,6 +7,7 @@
 #include "planner/term_expansion.h"
 #include "planner/unit_lowering.h"
 #include "server/bucket/cas_state.h"
+#include "server/bucket/holder_cache.h"
 #include "server/bucket/membership.h"
 #include "server/fanout/unit_index.h"
 #include "server/query/parsed_query.h"
@@ -22,12 +23,16 @@ namespace {
 
 using coordinator::UnitDigest;
 
-WriterHint find_writer(CasState& cas, const std::string& name) {
+// A writer that isn't among the live nodes has just joined them if its lease is live, else it is
+// dead. To wait for that one would cost each query seconds.
+WriterHint find_writer(const CasState& cas, HolderCache& writers, const Members& members,
+                       const std::string& name) {
   if (cas.holds_lease(name)) return {};
-  auto holder = cas.writer_holder(name);
-  if (!holder) return {.lookup_failed = true};
-  if (*holder == cas.options().holder || *holder == "") return {};
-  return {.address = *std::move(holder)};
+  auto writer = writers.writer(name);
+  if (!writer) return {.out_of_reach = true};
+  if (!*writer || (*writer)->address == cas.options().holder) return {};
+  if ((*writer)->lapsed && !members.has_address((*writer)->address)) return {.out_of_reach = true};
+  return {.address = std::move((*writer)->address)};
 }
 
 std::shared_ptr<const index::JoinedSegment> empty_unit(const NamespaceView& view) {
@@ -105,8 +110,10 @@ bool has_live_peers(Engine& engine) {
                              [&](const NodeRecord& live) { return live.node != engine.node_id(); });
 }
 
-Result<PreparedQuery> prepare_query(Engine& engine, SharedView view, const QueryParams& params) {
-  WriterHint writer = find_writer(*engine.cas(), view->name);
+Result<PreparedQuery> prepare_query(Engine& engine, HolderCache& writers, SharedView view,
+                                    const QueryParams& params) {
+  Members members(engine.membership()->live_nodes(), engine.node_id());
+  WriterHint writer = find_writer(*engine.cas(), writers, members, view->name);
   KORVEL_TRY(local, writer.address ? engine.units().open_segments(*view)
                                    : engine.units().open_units(*view));
   KORVEL_TRY(plan, plan_for_all_nodes(*view, local, params, engine.options().ivf_nprobe));
@@ -127,8 +134,9 @@ Result<PreparedQuery> prepare_query(Engine& engine, SharedView view, const Query
                        .local_parts = std::move(parts),
                        .sealed_segments = std::move(sealed),
                        .missing_segments = std::move(missing),
-                       .members = {engine.membership()->live_nodes(), engine.node_id()},
-                       .writer_hint = std::move(writer)};
+                       .members = std::move(members),
+                       .writer_hint = std::move(writer),
+                       .writers = writers};
 }
 
 }  // namespace korvel::server::fanout

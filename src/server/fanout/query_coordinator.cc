@@ -5,6 +5,7 @@
 
 #include "base/log_span.h"
 #include "base/result.h"
+#include "server/bucket/cas_state.h"
 #include "server/common/server_metrics.h"
 #include "server/fanout/execution_rounds.h"
 #include "server/fanout/peers.h"
@@ -36,7 +37,7 @@ Receipt receipt_of(const PreparedQuery& query, const Gathered& gathered) {
                   .commit_mode = query.view->commit_mode};
   receipt.enter_work(gathered.merged());
   // Its hits are true ones, but nobody knows what the writer has beyond them.
-  if (query.writer_hint.lookup_failed && gathered.has_tail()) --receipt.segments_searched;
+  if (query.writer_hint.out_of_reach && gathered.has_tail()) --receipt.segments_searched;
   receipt.segments_dropped =
       receipt.segments_total - receipt.segments_searched - receipt.segments_skipped_bloom;
   return receipt;
@@ -48,7 +49,14 @@ QueryCoordinator::QueryCoordinator(Engine& engine)
     : QueryCoordinator(engine, make_network_peers()) {}
 
 QueryCoordinator::QueryCoordinator(Engine& engine, std::shared_ptr<Peers> peers)
-    : engine_(engine), peers_(std::move(peers)), hydrations_(engine.residency()) {}
+    : engine_(engine), peers_(std::move(peers)), hydrations_(engine.residency()) {
+  if (CasState* cas = engine.cas())
+    writers_.emplace(cas->leases(), engine.clock(), cas->options().lease_time / 2);
+}
+
+Result<PreparedQuery> QueryCoordinator::prepare(SharedView view, const QueryParams& params) {
+  return prepare_query(engine_, *writers_, std::move(view), params);
+}
 
 Result<QueryOutcome> QueryCoordinator::run_distributed(PreparedQuery query) {
   const SharedView view = query.view;
@@ -59,7 +67,7 @@ Result<QueryOutcome> QueryCoordinator::run_distributed(PreparedQuery query) {
 
   // The others may not have fetched yet what this node is about to evict, and leaves out already.
   engine_.residency()->keep_for_use(view->sealed());
-  KORVEL_TRY(with_kept, prepare_query(engine_, view, params));
+  KORVEL_TRY(with_kept, prepare(view, params));
   if (with_kept.missing_segments.size() == missing) return outcome;
   return run(std::move(with_kept));
 }

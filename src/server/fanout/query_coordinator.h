@@ -6,8 +6,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
+#include "server/bucket/holder_cache.h"
 #include "server/fanout/late_hydrations.h"
+#include "server/fanout/prepared_query.h"
 #include "server/fanout/segment_stats_cache.h"
 #include "server/query/query_outcome.h"
 
@@ -18,7 +21,6 @@ class Engine;
 namespace korvel::server::fanout {
 
 class Peers;
-struct PreparedQuery;
 
 class QueryCoordinator {
  public:
@@ -26,6 +28,8 @@ class QueryCoordinator {
   explicit QueryCoordinator(Engine& engine);
   QueryCoordinator(Engine& engine, std::shared_ptr<Peers> peers);
 
+  // As prepare_query().
+  Result<PreparedQuery> prepare(SharedView view, const QueryParams& params);
   // A peer that fails is no error: its units go to others, and the receipt counts those that nobody
   // searched.
   Result<QueryOutcome> run_distributed(PreparedQuery query);
@@ -35,6 +39,7 @@ class QueryCoordinator {
 
   Engine& engine_;
   const std::shared_ptr<Peers> peers_;
+  std::optional<HolderCache> writers_;  // none without a bucket
   SegmentStatsCache segment_stats_;
   LateHydrations hydrations_;
 };

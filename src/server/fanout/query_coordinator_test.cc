@@ -9,6 +9,7 @@
 
 #include "base/hash.h"
 #include "canonical/canonical_value.h"
+#include "server/bucket/cas_state.h"
 #include "server/bucket/membership.h"
 #include "server/common/server_metrics.h"
 #include "server/fanout/peer_work.h"
@@ -24,6 +25,7 @@
 namespace korvel::server::fanout {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
@@ -89,7 +91,9 @@ class FanOutTest : public BucketTest {
     return TestEngine(std::move(options), {clock_, store_});
   }
   void beat() {
-    for (const auto& [address, node] : peers_->nodes) (*node)->membership()->beat();
+    for (int pass = 0; pass < 2; ++pass) {  // the second shows each node the heartbeats of all
+      for (const auto& [address, node] : peers_->nodes) (*node)->membership()->beat();
+    }
   }
   void write(std::string id, std::string text) {
     must(writer_->write(
@@ -206,13 +210,35 @@ TEST_F(FanOutTest, WhatOnePeerLeavesOutGoesToTheNextOrIsCounted) {
 TEST_F(FanOutTest, ATailThatAFormerWriterRefusesIsAskedOfTheNewOne) {
   clock_.advance(PAST_THE_LEASE);
   beat();
-  ASSERT_EQ(must(asked_->cas()->writer_holder("docs")), "writer");
+  ask({.namespace_name = "docs", .terms = {"blue"}}).value();  // learns who writes
+  peers_->work_requests.clear();
   reader_.write("docs", {"newest"});
   const QueryOutcome outcome =
       ask({.namespace_name = "docs", .terms = {"newest", "fresh"}}).value();
   EXPECT_EQ(std::ranges::count_if(peers_->work_requests, &ExecuteWorkRequest::include_tail), 2);
   EXPECT_EQ(outcome.hits.size(), 2u);
   EXPECT_TRUE(outcome.receipt.is_complete());
+}
+
+TEST_F(FanOutTest, ADeadWriterIsNotAskedAndOneThatHasJustJoinedIs) {
+  QueryParams params = PUMP;
+  params.k = 10;
+  const auto tail_requests = [&] {
+    return std::ranges::count_if(peers_->work_requests, &ExecuteWorkRequest::include_tail);
+  };
+  clock_.advance(Membership::LIVE_INTERVALS * writer_->options().heartbeat_interval + 1ms);
+  reader_->membership()->beat();
+  const QueryOutcome without_writer = ask(params).value();
+  EXPECT_EQ(tail_requests(), 0);
+  EXPECT_EQ(without_writer.hits, hits_of_one_node(params)) << "its own copy of the tail serves";
+  EXPECT_EQ(without_writer.receipt.segments_dropped, 1u);
+
+  write("newest", "A red pump.");
+  clock_.advance(writer_->cas()->options().lease_time / 2);
+  const QueryOutcome whole = ask(params).value();
+  EXPECT_EQ(tail_requests(), 1);
+  EXPECT_EQ(whole.hits, hits_of_one_node(params));
+  EXPECT_TRUE(whole.receipt.is_complete());
 }
 
 TEST_F(FanOutTest, ATailReadAfterAFailedLookupOfTheWriterCountsAsDropped) {
@@ -307,7 +333,7 @@ TEST_F(FanOutTest, AWinnerThatNoHolderReadsIsShippedBareAndNotCached) {
 TEST_F(FanOutTest, ASealDuringTheQueryHidesNothingOnTheWriter) {
   restart_coordinator(writer_);
   const std::vector<MaterializedHit> before = hits_of_one_node();
-  PreparedQuery prepared = must(prepare_query(*writer_, writer_.view("docs"), PUMP));
+  PreparedQuery prepared = must(coordinator_->prepare(writer_.view("docs"), PUMP));
   writer_.seal_all("docs");
   EXPECT_EQ(must(coordinator_->run_distributed(std::move(prepared))).hits, before);
 }
@@ -435,6 +461,25 @@ TEST_F(PeerWorkTest, AUnitFailsByItself) {
             wire::WORK_NOT_WRITER_TAIL);
   request.set_namespace_("other");
   EXPECT_EQ(must(execute(request)).refusal(), wire::WORK_UNKNOWN_NAMESPACE);
+}
+
+TEST_F(PeerWorkTest, ALeaseThatWasGivenBackNamesNoWriter) {
+  const ExecuteWorkRequest request = request_of(PUMP);
+  clock_.advance(PAST_THE_LEASE);
+  beat();
+  // As a node does that has merged the namespace.
+  must(reader_->cas()->ensure_writer("docs", CommitMode::S3, 0));
+  must(reader_->cas()->release_writer("docs"));
+  EXPECT_EQ(must(execute(request)).refusal(), 0);
+
+  peers_->on_work = [](const ExecuteWorkRequest& sent, Work& answer) {
+    if (sent.include_tail()) answer = SILENCE;
+  };
+  QueryParams params = PUMP;
+  params.k = 10;  // past the cache
+  const QueryOutcome outcome = ask(params).value();
+  EXPECT_EQ(outcome.hits, hits_of_one_node(params));
+  EXPECT_TRUE(outcome.receipt.is_complete());
 }
 
 TEST_F(PeerWorkTest, ADocumentFailsByItself) {
