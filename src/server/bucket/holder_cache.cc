@@ -18,24 +18,22 @@ HolderCache::~HolderCache() {
     const std::lock_guard lock(mutex_);
     stopping_ = true;
   }
-  wake_.notify_all();
+  begun_.notify_all();
   readers_.clear();
 }
 
 Result<std::optional<HolderCache::Writer>> HolderCache::writer(const std::string& name) {
   std::unique_lock lock(mutex_);
   Entry& entry = entries_[name];
-  if (is_fresh(entry)) return entry.writer;
-  if (!entry.reading_since) {
-    entry.reading_since = clock_.monotonic();
-    to_read_.push_back(name);
-    wake_.notify_one();
-  }
-  add_reader_if_wanted();
-  const std::chrono::nanoseconds since = *entry.reading_since;
-  while (entry.reading_since == since && clock_.monotonic() - since < PATIENCE)
-    read_.wait_for(lock, CLOCK_CHECK_INTERVAL);
-  if (is_fresh(entry) || entry.writer) return entry.writer;
+  const std::shared_ptr<Reading> last = entry.last_successful;
+  if (last && clock_.monotonic() - last->begun_at < age_max_) return *last->found;
+
+  if (!entry.latest || entry.latest->ended) entry.latest = begin_reading(name);
+  const std::shared_ptr<Reading> latest = entry.latest;
+  while (!latest->ended && clock_.monotonic() - latest->begun_at < PATIENCE)
+    ended_.wait_for(lock, CLOCK_CHECK_INTERVAL);
+  if (latest->found) return *latest->found;
+  if (last && *last->found) return *last->found;
   return internal_failure("the lease of " + name + " can't be read now");
 }
 
@@ -47,47 +45,51 @@ Result<std::optional<std::string>> HolderCache::writer_holder(const std::string&
 
 void HolderCache::forget_holder(const std::string& name) {
   const std::lock_guard lock(mutex_);
-  const auto entry = entries_.find(name);
-  if (entry == entries_.end()) return;
-  entry->second.writer.reset();
-  entry->second.read_at.reset();
+  entries_.erase(name);
 }
 
-bool HolderCache::is_fresh(const Entry& entry) const {
-  return entry.read_at && clock_.monotonic() - *entry.read_at < age_max_;
-}
-
-void HolderCache::add_reader_if_wanted() {
-  if (to_read_.size() <= idle_readers_ || readers_.size() >= READERS_MAX) return;
-  auto reader = base::Thread::start(READER_NAME, [this] { read_leases(); });
-  if (!reader) return base::log_warn("server", "spawning {}: {}", READER_NAME, reader.error());
-  readers_.push_back(*std::move(reader));
+std::shared_ptr<HolderCache::Reading> HolderCache::begin_reading(const std::string& name) {
+  if (waiting_.size() >= idle_readers_ && readers_.size() < READERS_MAX) {
+    auto reader = base::Thread::start(READER_NAME, [this] { read_leases(); });
+    if (reader) {
+      readers_.push_back(*std::move(reader));
+    } else {
+      base::log_warn("server", "spawning {}: {}", READER_NAME, reader.error());
+    }
+  }
+  auto reading = std::make_shared<Reading>(name, clock_.monotonic());
+  // Without any reader it fails at once.
+  reading->ended = readers_.empty();
+  if (!reading->ended) waiting_.push_back(reading);
+  begun_.notify_one();
+  return reading;
 }
 
 void HolderCache::read_leases() {
   std::unique_lock lock(mutex_);
   while (true) {
     ++idle_readers_;
-    wake_.wait(lock, [&] { return stopping_ || !to_read_.empty(); });
+    begun_.wait(lock, [&] { return stopping_ || !waiting_.empty(); });
     --idle_readers_;
     if (stopping_) return;
-    const std::string name = std::move(to_read_.front());
-    to_read_.pop_front();
+    const std::shared_ptr<Reading> reading = std::move(waiting_.front());
+    waiting_.pop_front();
+    if (reading.use_count() == 1) continue;  // forgotten, and nobody waits for it any more
 
     lock.unlock();
     Result<std::optional<LeaseRecord>> lease = internal_failure("not read");
-    base::run_reported(READER_NAME, [&] { lease = leases_.read(name); });
+    base::run_reported(READER_NAME, [&] { lease = leases_.read(reading->name); });
     lock.lock();
-
-    Entry& entry = entries_[name];
-    entry.reading_since.reset();
     if (lease) {
-      entry.read_at = clock_.monotonic();
-      entry.writer.reset();
+      reading->found.emplace();
       if (*lease && (*lease)->names_writer())
-        entry.writer = {(*lease)->holder, (*lease)->expires_at_ms < clock_.wall_ms()};
+        *reading->found = {(*lease)->holder, (*lease)->expires_at_ms < clock_.wall_ms()};
+      const auto entry = entries_.find(reading->name);
+      if (entry != entries_.end() && entry->second.latest == reading)
+        entry->second.last_successful = reading;
     }
-    read_.notify_all();
+    reading->ended = true;
+    ended_.notify_all();
   }
 }
 

@@ -1,8 +1,8 @@
 // Who writes a namespace, for routing queries to its unsealed documents: what its lease said a
 // short while ago.
 //
-// The cache reads leases on threads of its own, one reading at a time for each namespace. So a
-// bucket that hangs costs a query a second at most, and no more than a few threads.
+// The cache reads leases on threads of its own, and callers share a reading. So a bucket that hangs
+// costs a query a second at most, and no more than a few threads.
 //
 // Threads: any. The lock is not held across a read of a lease.
 #pragma once
@@ -10,6 +10,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -38,40 +39,43 @@ class HolderCache {
       : leases_(leases), clock_(clock), age_max_(age_max) {}
   HolderCache(const HolderCache&) = delete;
   HolderCache& operator=(const HolderCache&) = delete;
-  // Waits for the readings that have begun.
+  // Waits for the readings that are under way.
   ~HolderCache();
 
   // None if nobody has documents that the bucket lacks. While the lease can't be read, its last
   // holder stands in for the present one: who is no longer the writer says so when asked.
   Result<std::optional<Writer>> writer(const std::string& name);
   Result<std::optional<std::string>> writer_holder(const std::string& name);
+  // From now on only readings count that begin later.
   void forget_holder(const std::string& name);
 
  private:
-  // Stays where it is, once made.
+  struct Reading {
+    std::string name;
+    std::chrono::nanoseconds begun_at;
+    bool ended = false;
+    std::optional<std::optional<Writer>> found{};  // none if it failed
+  };
   struct Entry {
-    std::optional<Writer> writer{};
-    std::optional<std::chrono::nanoseconds> read_at{};
-    std::optional<std::chrono::nanoseconds> reading_since{};
+    std::shared_ptr<Reading> latest{};
+    std::shared_ptr<Reading> last_successful{};
   };
 
-  // Both with the lock held.
-  bool is_fresh(const Entry& entry) const;
-  void add_reader_if_wanted();
-
+  // With the lock held.
+  std::shared_ptr<Reading> begin_reading(const std::string& name);
   void read_leases();
 
   LeaseBackend& leases_;
   const base::Clock& clock_;
   const std::chrono::nanoseconds age_max_;
 
-  std::mutex mutex_;  // guards the fields below
+  std::mutex mutex_;  // guards the fields below, and the readings
   std::unordered_map<std::string, Entry> entries_;
-  std::deque<std::string> to_read_;
+  std::deque<std::shared_ptr<Reading>> waiting_;
   size_t idle_readers_ = 0;
   bool stopping_ = false;
-  std::condition_variable wake_;
-  std::condition_variable read_;
+  std::condition_variable begun_;
+  std::condition_variable ended_;
   std::vector<base::Thread> readers_;
 };
 

@@ -33,6 +33,8 @@ TEST_F(BucketTest, ALeaseThatIsNotAnsweredIsReadByOneForAllAndWaitedForOnce) {
     EXPECT_FALSE(holders.writer_holder("unknown"));
   }
   EXPECT_THAT(store_->take_requests(), SizeIs(2));
+  holders.forget_holder("unknown");
+  EXPECT_EQ(must(holders.writer_holder("unknown")), "a") << "it doesn't wait for the old reading";
   released.count_down();
 }
 
