@@ -78,7 +78,7 @@ Result<ProberCache::Searcher> ProberCache::build(const base::ContentDigest& gene
   const auto rank = searcher->prober ? storage::CacheRank::Second : storage::CacheRank::First;
   const uint64_t size_bytes = memory_bytes(*searcher);
   const auto kept = std::make_shared<const Kept>(*std::move(searcher));
-  kept_.insert({generation}, kept, size_bytes, kept_.generation(), rank);
+  keep({generation}, kept, size_bytes, rank);
   return Searcher(kept, &std::get<VectorSearcher>(*kept));
 }
 
@@ -87,8 +87,18 @@ Result<ProberCache::Leaf> ProberCache::leaf(const base::ContentDigest& generatio
   const Key key{generation, leaf_id};
   if (const auto kept = kept_.find(key)) return Leaf(kept, std::get<Leaf>(*kept).get());
   KORVEL_TRY(leaf, load());
-  kept_.insert(key, std::make_shared<const Kept>(leaf), memory_bytes(*leaf), kept_.generation());
+  keep(key, std::make_shared<const Kept>(leaf), memory_bytes(*leaf), storage::CacheRank::First);
   return leaf;
+}
+
+void ProberCache::keep(const Key& key, std::shared_ptr<const Kept> value, uint64_t size_bytes,
+                       storage::CacheRank rank) {
+  const std::chrono::nanoseconds now = clock_.monotonic();
+  std::chrono::nanoseconds before = demoted_at_;
+  if (now - before >= IDLE_TIME && demoted_at_.compare_exchange_strong(before, now)) {
+    kept_.demote_unused();
+  }
+  kept_.insert(key, std::move(value), size_bytes, kept_.generation(), rank);
 }
 
 }  // namespace korvel::server

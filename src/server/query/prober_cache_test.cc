@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/testing/manual_clock.h"
 #include "vector/ivf/ivf_leaf.h"
 #include "vector/ivf/ivf_probe.h"
 #include "vector/space/flat_index.h"
@@ -65,6 +66,28 @@ TEST(ProberCache, LeavesAndExactIndexesMakeRoomForProbers) {
     for (const uint8_t generation : {1, 2, 3, 4})
       EXPECT_FALSE(had_to_load(cache, generation, loaded));
   }
+}
+
+TEST(ProberCache, ProbersThatNobodyUsesMakeRoomForOthers) {
+  base::ManualClock clock;
+  ProberCache cache(3 * MIB / 2, clock);
+  const VectorSearcher loaded = prober();
+  const auto loads_of = [&](std::initializer_list<uint8_t> generations) {
+    int loads = 0;
+    for (const uint8_t generation : generations) loads += had_to_load(cache, generation, loaded);
+    return loads;
+  };
+  EXPECT_EQ(loads_of({1, 2, 3, 4}), 4);
+  // The first look finds that all have been used.
+  for (uint32_t look = 0; look < 2; ++look) {
+    clock.advance(ProberCache::IDLE_TIME);
+    had_to_load_leaf(cache, 'B', look);
+    EXPECT_EQ(loads_of({2, 3, 4}), 0);
+  }
+  EXPECT_EQ(cache.total_bytes() / (MIB / 4), 4) << "dropped without need";
+  for (int time = 0; time < 20; ++time) had_to_load(cache, 'A');
+  EXPECT_EQ(loads_of({2, 3, 4}), 0);
+  EXPECT_EQ(loads_of({1}), 1);
 }
 
 TEST(ProberCache, ServesWhatItHoldsOfMoreProbersThanFit) {

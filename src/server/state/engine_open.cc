@@ -103,7 +103,7 @@ Engine::Parts::Parts(EngineOptions given_options, const base::Clock& given_clock
       node_id(std::move(given_node_id)),
       storage(std::move(given_storage)),
       result_cache(options.result_cache_bytes),
-      prober_cache(options.prober_cache_bytes),
+      prober_cache(options.prober_cache_bytes, clock),
       cas(std::move(given_cas)),
       membership(cas ? std::make_unique<Membership>(
                            *bucket(), clock,

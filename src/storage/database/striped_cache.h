@@ -24,7 +24,7 @@
 
 namespace korvel::storage {
 
-// Values of the second rank outlast all of the first.
+// Values of the second rank outlast all of the first, until they are demoted.
 enum class CacheRank : uint8_t { First, Second };
 
 template <typename Key, typename Value, typename Hash = std::hash<Key>>
@@ -87,6 +87,22 @@ class StripedCache {
     return generation_;
   }
 
+  // Values of the second rank that were neither used nor inserted since the last call become the
+  // next to go.
+  void demote_unused() {
+    const std::lock_guard lock(mutex_);
+    Shelf& first = shelf(CacheRank::First);
+    Shelf& second = shelf(CacheRank::Second);
+    for (auto next = second.entries.begin(); next != second.entries.end();) {
+      const auto entry = next++;
+      if (entry->was_used.exchange(false, std::memory_order_relaxed)) continue;
+      entry->rank = CacheRank::First;
+      second.size_bytes -= entry->size_bytes;
+      first.size_bytes += entry->size_bytes;
+      first.entries.splice(first.entries.end(), second.entries, entry);
+    }
+  }
+
   void set_budget(uint64_t bytes) {
     Entries dropped;
     const std::lock_guard lock(mutex_);
@@ -102,13 +118,17 @@ class StripedCache {
  private:
   struct Entry {
     Entry(const Key& key, std::shared_ptr<const Value> value, uint64_t size_bytes, CacheRank rank)
-        : key(key), value(std::move(value)), size_bytes(size_bytes), rank(rank) {}
+        : key(key),
+          value(std::move(value)),
+          size_bytes(size_bytes),
+          rank(rank),
+          was_used(rank == CacheRank::Second) {}
 
     const Key key;
     const std::shared_ptr<const Value> value;
     const uint64_t size_bytes;
-    const CacheRank rank;
-    std::atomic<bool> was_used = false;
+    CacheRank rank;
+    std::atomic<bool> was_used;
   };
   using Entries = std::list<Entry>;
   struct Shelf {
