@@ -90,6 +90,8 @@ void LaneCache::evict_to_budget() {
   const std::lock_guard lock(mutex_);
   const uint64_t budget = budget_;
   if (size_bytes_ <= budget) return;
+  uint64_t dropped_bytes = 0;
+  uint64_t spared_bytes = 0;
   // The first round may find that all terms were used since the last eviction.
   for (size_t visits = 2 * segments_.size(); visits > 0; --visits) {
     const uint64_t size_bytes = size_bytes_;
@@ -99,10 +101,12 @@ void LaneCache::evict_to_budget() {
     hand_ = next->first;
     SegmentTerms& terms = *next->second;
     if (terms.size_bytes_ == 0) continue;
-    const uint64_t freed =
-        terms.change_terms([&] { terms.terms_.forget(size_bytes - evicted_to(budget)); });
+    const uint64_t freed = terms.change_terms(
+        [&] { spared_bytes += terms.terms_.forget(size_bytes - evicted_to(budget)); });
     if (freed != 0) ++evictions_;
+    dropped_bytes += freed;
   }
+  admission_.note_eviction(dropped_bytes, spared_bytes, budget);
 }
 
 }  // namespace korvel::storage

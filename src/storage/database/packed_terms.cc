@@ -267,23 +267,30 @@ void PackedTerms::put(std::string_view term, const TermEntry& entry) {
   }
 }
 
-void PackedTerms::forget(uint64_t bytes) {
+uint64_t PackedTerms::forget(uint64_t bytes) {
   const uint64_t wanted_bytes = bytes < size_bytes() ? size_bytes() - bytes : 0;
   const uint64_t count_before = term_count_;
+  uint64_t spared_bytes = 0;
   size_t at = (uint64_t{hand_} * slots_.size()) >> 32;
   for (size_t passed = 0; passed < slots_.size() && size_bytes() > wanted_bytes; ++passed) {
     Slot& slot = slots_[at];
     if (++at == slots_.size()) at = 0;
     if (slot.record == Slot::FREE) continue;
     const Record record = record_of(slot);
-    if (record.used().exchange(0, std::memory_order_relaxed) != 0) continue;
-    if ((record.flags() & LARGE) != 0) large_bytes_ -= heap_bytes(large_[record.place()]);
+    const uint64_t large_bytes =
+        (record.flags() & LARGE) != 0 ? heap_bytes(large_[record.place()]) : 0;
+    if (record.used().exchange(0, std::memory_order_relaxed) != 0) {
+      spared_bytes += TERM_BYTES + record.size() + large_bytes;
+      continue;
+    }
+    large_bytes_ -= large_bytes;
     record_bytes_ -= record.size();
     --term_count_;
     slot.record = Slot::FREE;
   }
   if (!slots_.empty()) hand_ = static_cast<uint32_t>((uint64_t{at} << 32) / slots_.size());
   if (term_count_ != count_before) rebuild(0);
+  return spared_bytes;
 }
 
 void PackedTerms::rebuild(size_t new_record_bytes) {

@@ -37,8 +37,8 @@ class PackedTerms {
   void put(std::string_view term, const TermEntry& entry);
 
   // Drops terms until so many bytes are free, going on where it stopped the last time, for one
-  // round at most. Spares those that were used since it last came by.
-  void forget(uint64_t bytes);
+  // round at most. Spares those that were used since it last came by, and returns their bytes.
+  uint64_t forget(uint64_t bytes);
 
   uint64_t size_bytes() const { return term_count_ * TERM_BYTES + record_bytes_ + large_bytes_; }
 

@@ -125,11 +125,11 @@ TEST(LaneCache, ServesWhatItHoldsToThoseWhoWantMore) {
     std::vector<std::shared_ptr<SegmentTerms>> terms;
     for (uint32_t slot = 0; slot < segments; ++slot) terms.push_back(cache.open(segment(slot)));
     // Returns how many of the terms were there in the last round.
-    const auto ask = [&](const std::string& name, int rounds) {
+    const auto ask = [&](const std::string& name, uint32_t count, int rounds) {
       uint32_t hits = 0;
       for (int round = 0; round < rounds; ++round) {
         hits = 0;
-        for (uint32_t i = 0; i < TERMS; ++i) {
+        for (uint32_t i = 0; i < count; ++i) {
           SegmentTerms& asked = *terms[i % segments];
           const std::string term = name + std::to_string(i / segments);
           if (asked.find(term, TermPart::All)) {
@@ -141,13 +141,15 @@ TEST(LaneCache, ServesWhatItHoldsToThoseWhoWantMore) {
       }
       return hits;
     };
-    EXPECT_EQ(ask("old", 2), TERMS);
+    EXPECT_EQ(ask("old", TERMS, 2), TERMS);
     const uint64_t budget = cache.stats().bytes / 2;
     cache.set_budget(budget);
-    EXPECT_GT(ask("old", 20), TERMS / 3);
+    EXPECT_GT(ask("old", TERMS, 20), TERMS / 3);
     EXPECT_LE(cache.stats().bytes, budget);
-    // Others take their place once these are no longer asked for.
-    EXPECT_GT(ask("new", 40), TERMS / 3);
+    // Others take their place once these are no longer asked for, and soon if they fit.
+    EXPECT_GT(ask("new", TERMS, 40), TERMS / 3);
+    EXPECT_GT(ask("few", TERMS * 2 / 5, 8), TERMS * 2 / 5 * 9 / 10);
+    EXPECT_GT(ask("old", TERMS, 20), TERMS / 3);
     EXPECT_LE(cache.stats().bytes, budget);
 
     cache.set_budget(0);
