@@ -60,6 +60,35 @@ StatusCode code_of(const Answer<Value>& answer) {
   return answer ? StatusCode::OK : answer.error().status.error_code();
 }
 
+// How a call ends, once everything that it answers has been read.
+template <typename Response>
+StatusCode ending_of(proto::PendingResponse<Response>& call) {
+  return code_of(call.result());
+}
+template <typename Response>
+StatusCode ending_of(proto::ResponseReader<Response>& call) {
+  while (true) {
+    const auto message = call.message();
+    if (!message || !*message) return code_of(message);
+  }
+}
+
+// Makes calls that are under way together.
+class BusyClient : public proto::RpcClient<BusyClient> {
+ public:
+  using RpcClient::RpcClient;
+  using Ending = std::function<StatusCode()>;
+
+  // Begins one call each time. The request outlives them.
+  template <typename Call, typename Request>
+  std::function<Ending()> begin(const char* method, const Request& request) const {
+    return [this, method, &request]() -> Ending {
+      const auto begun = std::make_shared<Call>(call<Call>(method, request));
+      return [begun] { return ending_of(*begun); };
+    };
+  }
+};
+
 // Asks the same question over and over, and wants the same hits each time.
 class HonestClient {
  public:
@@ -129,6 +158,15 @@ TEST_F(HostileRequestsTest, AreAnsweredOrRefusedWhileOthersAreServed) {
   };
   v1::BatchQueryRequest batch;
   for (int i = 0; i < 500; ++i) *batch.add_queries() = terms_of("long", "pump");
+  v1::GetDocumentsRequest documents;
+  documents.set_namespace_("long");
+  for (int i = 0; i < 500; ++i) documents.add_doc_ids("any");
+  v1::WriteStreamRequest large_batch;
+  large_batch.mutable_write()->set_namespace_("long");
+  large_batch.mutable_write()->set_mutation_id("stored once");
+  v1::Document& large = *large_batch.mutable_write()->add_documents();
+  large.set_doc_id("large");
+  (*large.mutable_fields())["big"] = std::string(30 * MIB, 'x');
   const std::vector<StatusCode> answered = {StatusCode::OK};
   const std::vector<StatusCode> refused = {StatusCode::INVALID_ARGUMENT};
   const std::vector<StatusCode> too_large = {StatusCode::RESOURCE_EXHAUSTED,
@@ -142,6 +180,8 @@ TEST_F(HostileRequestsTest, AreAnsweredOrRefusedWhileOthersAreServed) {
       {"a document of short sentences", query(terms_of("long", "a")), answered},
       {"a long document for each query of a batch",
        [&] { return code_of(client.batch_query(batch)); }, too_large},
+      {"the same long documents, many times",
+       [&] { return code_of(client.get_documents(documents)); }, too_large},
       {"one term, many times", query(terms_of("docs", "pump", 10'000)), answered},
       {"two terms in turns", query(terms_of("docs", "leaks pump ", 5000)), answered},
       {"a repetition of repetitions", query(query_of("docs", R"(([word!="pump"]{250}){250})")),
@@ -162,6 +202,14 @@ TEST_F(HostileRequestsTest, AreAnsweredOrRefusedWhileOthersAreServed) {
          return code;
        },
        answered},
+      {"a stream of large batches",
+       [&] {
+         auto stream = proto::DataServiceClient::connect(node.url())->write_stream();
+         for (int i = 0; i < 24 && stream.send(large_batch); ++i) {
+         }
+         return code_of(stream.result());
+       },
+       answered},
   };
   for (const auto& [name, send, answers] : cases) {
     SCOPED_TRACE(name);
@@ -170,13 +218,21 @@ TEST_F(HostileRequestsTest, AreAnsweredOrRefusedWhileOthersAreServed) {
   }
 }
 
-// Each is answered when it comes alone. Together they would hold some 6 GB.
-TEST_F(HostileRequestsTest, AsManyHeavyQueriesAsMayRunLeaveTheNodeServing) {
+// Each is answered when it comes alone. Together those of one kind would hold 6 GB and more.
+TEST_F(HostileRequestsTest, AsManyHeavyRequestsAsMayRunLeaveTheNodeServing) {
   for (int i = 0; i < 8; ++i) write(client, "long", "pump", std::string(MIB, 'x'));
-  v1::QueryRequest heavy = terms_of("long", "pump");
-  heavy.set_explain(true);  // which passes by the result cache
+  must(client.create_namespace("name: 'exported'"));
+  for (int i = 0; i < 48; ++i) write(client, "exported", "", std::string(MIB, 'x'));
+
+  v1::QueryRequest query = terms_of("long", "pump");
+  query.set_explain(true);  // which passes by the result cache
+  v1::ExportRequest everything;
+  everything.set_namespace_("exported");
+  everything.set_include_fields(true);
+  v1::WriteRequest empty_documents;
+  for (int i = 0; i < 1'100'000; ++i) empty_documents.add_documents();
   const auto answer_alone = [&] {
-    v1::QueryResponse answer = must(client.query(heavy));
+    v1::QueryResponse answer = must(client.query(query));
     answer.clear_receipt();
     return answer;
   };
@@ -184,20 +240,41 @@ TEST_F(HostileRequestsTest, AsManyHeavyQueriesAsMayRunLeaveTheNodeServing) {
   EXPECT_GT(expected.ByteSizeLong(), 8 * MIB);
 
   const HonestClient honest(node);
-  auto clients = proto::DataServiceClient::connect(node.url()).value();
-  clients.max_decoding_message_size(16 * MIB);
-  std::vector<proto::PendingResponse<v1::QueryResponse>> calls;
-  for (int i = 0; i < 256; ++i) calls.push_back(clients.query(heavy));
-  int answered = 0;
-  for (auto& call : calls) {
-    const StatusCode code = code_of(call.result());
-    // The last is this client's own doing, whose buffers the others fill.
-    EXPECT_THAT(code,
-                testing::AnyOf(StatusCode::OK, StatusCode::UNAVAILABLE, StatusCode::OUT_OF_RANGE));
-    answered += code == StatusCode::OK;
+  auto clients = BusyClient::connect(node.url()).value();
+  clients.max_decoding_message_size(64 * MIB);
+  const struct {
+    const char* method;
+    std::function<BusyClient::Ending()> begin;
+    int calls;
+    StatusCode answer;
+  } cases[] = {
+      {"Query",
+       clients.begin<proto::PendingResponse<v1::QueryResponse>>("/korvel.v1.DataService/Query",
+                                                                query),
+       256, StatusCode::OK},
+      {"Export",
+       clients.begin<proto::ResponseReader<v1::ExportResponse>>("/korvel.v1.DataService/Export",
+                                                                everything),
+       256, StatusCode::OK},
+      {"Write",
+       clients.begin<proto::PendingResponse<v1::WriteResponse>>("/korvel.v1.DataService/Write",
+                                                                empty_documents),
+       50, StatusCode::INVALID_ARGUMENT},
+  };
+  for (const auto& [method, begin, calls, answer] : cases) {
+    SCOPED_TRACE(method);
+    std::vector<BusyClient::Ending> endings;
+    for (int i = 0; i < calls; ++i) endings.push_back(begin());
+    int answered = 0;
+    for (const auto& ending : endings) {
+      const StatusCode code = ending();
+      // The last is this client's own doing, whose buffers the others fill.
+      EXPECT_THAT(code, testing::AnyOf(answer, StatusCode::UNAVAILABLE, StatusCode::OUT_OF_RANGE));
+      answered += code == answer;
+    }
+    EXPECT_GT(answered, 0);
+    honest.await_answer();
   }
-  EXPECT_GT(answered, 0);
-  honest.await_answer();
   EXPECT_TRUE(google::protobuf::util::MessageDifferencer::Equals(answer_alone(), expected));
 }
 
