@@ -1,7 +1,9 @@
 #include "storage/bundle/bundle_install.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
+#include <span>
 #include <tuple>
 #include <utility>
 
@@ -24,6 +26,9 @@
 
 namespace korvel::storage::cas {
 namespace {
+
+// A tier may hold what it reads a few times.
+constexpr size_t FETCHED_PIECE_BYTES = 64 << 20;
 
 // All that is written of a segment.
 struct UnpackedSegment {
@@ -177,7 +182,11 @@ Result<std::string> fetch_bundle_bytes(peladb::TierStorage& tier, const base::Co
   KORVEL_TRY(length, object->len());
   KORVEL_TRY_VOID(check_object_bytes(length, limits));
   std::string bytes(length, '\0');
-  KORVEL_TRY_VOID(object->read_exact_at(bytes, 0));
+  for (uint64_t at = 0; at < length; at += FETCHED_PIECE_BYTES) {
+    const std::span<char> rest = std::span(bytes).subspan(at);
+    KORVEL_TRY_VOID(
+        object->read_exact_at(rest.first(std::min(FETCHED_PIECE_BYTES, rest.size())), at));
+  }
   return bytes;
 }
 

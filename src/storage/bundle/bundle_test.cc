@@ -371,6 +371,13 @@ TEST_F(Bundle, IsNotWrittenIfAReaderWouldRefuseIt) {
   EXPECT_TRUE(fetch_bundle_bytes(bucket_, {}).error().is<StorageError::Pela>());
 }
 
+TEST_F(Bundle, IsFetchedWholeAlsoInSeveralPieces) {
+  std::string& object = bucket_.objects[bundle_object_path({})];
+  object.resize((64 << 20) + 5);
+  for (size_t i = 0; i < object.size(); ++i) object[i] = static_cast<char>(i >> 12);
+  EXPECT_TRUE(fetch_bundle_bytes(bucket_, {}) == object);
+}
+
 TEST_F(Bundle, IsNotWrittenUnlessTheStoreMatchesTheRecord) {
   seal(sample_segment(5).index);
   const auto failure = [&](const auto& change) {
