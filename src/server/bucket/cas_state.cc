@@ -75,7 +75,7 @@ Result<CasState::Reading> CasState::read_in_order(const std::string& name) const
   if (lease) {
     fence = lease->prior_fence;
     reading.found.lease_commit_mode = commit_mode_of_tag(lease->commit_mode);
-    reading.found.written_elsewhere = lease->holder != options_.holder;
+    reading.found.written_elsewhere = lease->names_writer() && lease->holder != options_.holder;
   }
   KORVEL_TRY_ASSIGN(reading.wal, fetch_wal(bucket_, name, fence));
   KORVEL_TRY_ASSIGN(reading.found.root, resolve_root(bucket_, name));
@@ -110,12 +110,6 @@ Result<CasState::Reading> CasState::read_as_bystander(const std::string& name) c
 Result<std::optional<std::string>> CasState::root_token(const std::string& name) const {
   KORVEL_TRY(stored, load_root(bucket_, name));
   return stored ? std::optional(std::move(stored->version)) : std::nullopt;
-}
-
-Status CasState::remove_late_wal(const std::string& name, uint64_t epoch) {
-  KORVEL_TRY(lease, leases_->read(name));
-  if (!lease || lease->prior_fence.epoch != epoch) return {};
-  return server::remove_late_wal(bucket_, name, lease->prior_fence);
 }
 
 Status CasState::finish_deletion(const std::string& name, uint64_t epoch) {

@@ -5,7 +5,11 @@
 //    put in s3 mode, a swap of the root or a deletion that failed. Epochs never fall, and lie above
 //    every epoch of which the bucket shows a trace under the name.
 //  - Whatever takes an `epoch` refuses with NotWriter once that tenure has ended.
-//  - append_wal() in s3 mode and flush_namespace() ask for the lease again after their put.
+//  - No put of the log begins once another epoch has; append_wal() in s3 mode and flush_namespace()
+//    ask for the lease again after theirs.
+//  - What a lease's fence shuts out of the log is removed before the next tenure begins, whose
+//  lease
+//    has another fence.
 //  - A root carries its publisher's epoch, and a former writer's swap fails from the moment that
 //    read_namespace() has run in the new tenure.
 //  - Truncation and deletion remove log objects of epochs up to their own only.
@@ -48,7 +52,7 @@ struct BucketNamespace {
   // Those at or above the root's next_position, in order of identity, each once.
   std::vector<TailDoc> wal_docs;
   std::optional<CommitMode> lease_commit_mode;  // for a namespace without a root
-  bool written_elsewhere = false;               // the lease names another node, live or not
+  bool written_elsewhere = false;               // the lease names another writer, live or not
 
   bool deleted() const { return tombstone && !root; }
 };
@@ -108,9 +112,6 @@ class CasState {
   Result<JobHandle> spawn_wal_flush();
   // Overloaded while a full buffer keeps failing to upload.
   Status flush_tuning(const std::string& name) { return wal_writer_.flush_tuning(name); }
-  // For documents of `epoch`, now ended, that count for nobody because they came too late: removes
-  // what came too late, for the fence that shuts it out lasts for one tenure.
-  Status remove_late_wal(const std::string& name, uint64_t epoch);
   // Removes the objects whose documents all lie below a published next_position. Needs no gate.
   Status truncate_wal(const std::string& name, uint64_t epoch, uint64_t watermark) {
     return wal_reader_.truncate_wal(name, epoch, watermark);

@@ -274,11 +274,15 @@ TEST_F(CasStateTest, ReplayBeginsAtTheRootAndRefusesRelabelledBatches) {
             "internal: corrupt WAL object: header");
 }
 
-TEST_F(CasStateTest, TheFenceIsPastAnEpochsHighestObject) {
-  for (const std::string& key : {wal_key(1, 7), wal_key(2, 0), wal_key(2, 3), WAL + "2.x"})
+TEST_F(CasStateTest, ClosingALogFencesItAndRemovesWhatCameLate) {
+  for (const std::string& key :
+       {wal_key(1, 6), wal_key(1, 7), wal_key(2, 0), wal_key(2, 3), WAL + "2.x"})
     put(key, "");
-  EXPECT_EQ(must(read_wal_fence(bucket_, "docs", 2)), 4u);
-  EXPECT_EQ(must(read_wal_fence(bucket_, "docs", 3)), 0u);
+  EXPECT_EQ(must(close_wal(bucket_, "docs", {.epoch = 2, .prior_fence = {1, 7}})), 4u);
+  EXPECT_EQ(must(close_wal(bucket_, "docs", {.epoch = 3, .prior_fence = {2, 4}})), 0u);
+  std::vector<std::string> left;
+  for (const WalKey& object : must(list_wal(bucket_, "docs", ""))) left.push_back(object.key);
+  EXPECT_EQ(left, (std::vector{wal_key(1, 6), wal_key(2, 0), wal_key(2, 3)}));
 }
 
 TEST_F(CasStateTest, ASealDuringAReadHidesNothing) {

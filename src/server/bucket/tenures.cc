@@ -54,6 +54,15 @@ Status Tenures::confirm_writer(const std::string& name, uint64_t epoch) {
   return not_writer(name, "");
 }
 
+Status Tenures::check_not_superseded(const std::string& name, uint64_t epoch) {
+  const Term term = term_of(name);
+  if (term.epoch == epoch && is_valid_for(term, {})) return {};
+  KORVEL_TRY(lease, leases_.read(name));
+  if (lease && lease->epoch == epoch) return {};
+  end_tenure(name, epoch);
+  return not_writer(name, lease ? lease->holder : "");
+}
+
 Result<uint64_t> Tenures::ensure_in_turn(const std::string& name, Tenure& tenure, CommitMode mode,
                                          uint64_t epoch_floor) {
   Term term = tenure.term();
@@ -85,7 +94,7 @@ Result<uint64_t> Tenures::acquire(const std::string& name, Tenure& tenure, Commi
       .commit_mode_byte = commit_mode_tag(mode),
       .epoch_floor = epoch_floor,
       .held_epoch = term.epoch,
-      .fence_of = [&](uint64_t epoch) { return read_wal_fence(bucket_, name, epoch); },
+      .close_log = [&](const LeaseRecord& lease) { return close_wal(bucket_, name, lease); },
       .highest_epoch_used = [&] { return highest_epoch_used(name); },
   });
   if (!grant) {

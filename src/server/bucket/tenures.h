@@ -37,6 +37,9 @@ class Tenures {
 
   Result<uint64_t> ensure_writer(const std::string& name, CommitMode mode, uint64_t epoch_floor);
   Status confirm_writer(const std::string& name, uint64_t epoch);
+  // Succeeds if no other epoch has begun, although the lease may have run out. Ends the tenure if
+  // one has. No request while the lease is fresh.
+  Status check_not_superseded(const std::string& name, uint64_t epoch);
   void end_tenure(const std::string& name, uint64_t epoch);
   Status release_writer(const std::string& name);
 

@@ -6,7 +6,6 @@
 
 #include "base/assert.h"
 #include "base/bytes.h"
-#include "base/function_ref.h"
 #include "base/hash.h"
 #include "base/number_text.h"
 #include "base/result.h"
@@ -24,10 +23,7 @@ std::unexpected<ServerError> corrupt(std::string_view reason) {
   return internal_failure(fmt::format("corrupt WAL object: {}", reason));
 }
 
-Status remove_wal(const Bucket& bucket, const std::string& name,
-                  base::FunctionRef<bool(const WalKey&)> is_chosen) {
-  KORVEL_TRY(keys, list_wal(bucket, name, "listing WAL"));
-  std::erase_if(keys, [&](const WalKey& key) { return !is_chosen(key); });
+Status remove_wal(const Bucket& bucket, std::span<const WalKey> keys) {
   return bucket.in_parallel(keys.size(), [&](size_t i) {
     return from_store("removing the deleted WAL", bucket.store().remove(keys[i].key));
   });
@@ -90,20 +86,21 @@ Result<std::vector<WalKey>> list_wal(const Bucket& bucket, const std::string& na
   return keys;
 }
 
-Result<uint64_t> read_wal_fence(const Bucket& bucket, const std::string& name, uint64_t epoch) {
+Result<uint64_t> close_wal(const Bucket& bucket, const std::string& name,
+                           const LeaseRecord& lease) {
   KORVEL_TRY(keys, list_wal(bucket, name, "listing WAL for fence"));
   uint64_t fence = 0;
   for (const WalKey& key : keys)
-    if (key.epoch == epoch) fence = std::max(fence, base::saturating_add(key.seq, 1));
+    if (key.epoch == lease.epoch) fence = std::max(fence, base::saturating_add(key.seq, 1));
+  std::erase_if(keys, [&](const WalKey& key) { return !came_late(key, lease.prior_fence); });
+  KORVEL_TRY_VOID(remove_wal(bucket, keys));
   return fence;
 }
 
 Status remove_wal_through(const Bucket& bucket, const std::string& name, uint64_t epoch) {
-  return remove_wal(bucket, name, [&](const WalKey& key) { return key.epoch <= epoch; });
-}
-
-Status remove_late_wal(const Bucket& bucket, const std::string& name, const Fence& fence) {
-  return remove_wal(bucket, name, [&](const WalKey& key) { return came_late(key, fence); });
+  KORVEL_TRY(keys, list_wal(bucket, name, "listing WAL"));
+  std::erase_if(keys, [&](const WalKey& key) { return key.epoch > epoch; });
+  return remove_wal(bucket, keys);
 }
 
 }  // namespace korvel::server

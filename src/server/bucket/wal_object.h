@@ -36,8 +36,10 @@ struct WalKey {
 Result<std::vector<WalKey>> list_wal(const Bucket& bucket, const std::string& name,
                                      std::string_view step);
 
-// One more than the highest number among the objects of `epoch`; 0 if it has none.
-Result<uint64_t> read_wal_fence(const Bucket& bucket, const std::string& name, uint64_t epoch);
+// For whoever takes over from `lease`: returns one more than the highest number among the objects
+// of its epoch, 0 if it has none. What the lease's own fence shuts out is removed, for the next
+// lease remembers only the fence that this function returns.
+Result<uint64_t> close_wal(const Bucket& bucket, const std::string& name, const LeaseRecord& lease);
 
 // Removes the objects of all epochs up to `epoch`, whatever they hold.
 Status remove_wal_through(const Bucket& bucket, const std::string& name, uint64_t epoch);
@@ -46,6 +48,5 @@ Status remove_wal_through(const Bucket& bucket, const std::string& name, uint64_
 inline bool came_late(const WalKey& key, const Fence& fence) {
   return key.epoch == fence.epoch && key.seq >= fence.seq;
 }
-Status remove_late_wal(const Bucket& bucket, const std::string& name, const Fence& fence);
 
 }  // namespace korvel::server

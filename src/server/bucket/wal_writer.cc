@@ -177,6 +177,8 @@ Status WalWriter::put_object(const std::string& name, uint64_t epoch, uint64_t s
                              std::span<const std::string> batches, CommitMode mode) {
   KORVEL_TRY(key,
              from_tree(manifest::object_keys::wal_object_key(bucket_.root(), name, epoch, seq)));
+  // The fence that shuts out what comes too late lasts for one tenure only.
+  KORVEL_TRY_VOID(tenures_.check_not_superseded(name, epoch));
   const std::string bytes = encode_wal_object(epoch, seq, batches);
   const Instant started_at = clock_.monotonic();
   const auto put = bucket_.store().put(key, bytes, objstore::PutCondition::IfNotExists{});

@@ -32,7 +32,7 @@ class K8sLeasesTest : public ::testing::Test {
                              .grace = 2s,
                              .commit_mode_byte = 2,
                              .held_epoch = held_epoch,
-                             .fence_of = [](uint64_t) { return 0; },
+                             .close_log = [](const LeaseRecord&) { return 0; },
                              .highest_epoch_used = [] { return 0; }});
   }
   Json stored() { return Json::parse(server_.lease(lease_name(ROOT, "docs"))); }

@@ -38,7 +38,7 @@ Result<LeaseRecord> next_lease(const AcquireRequest& request,
 
   KORVEL_TRY(used, request.highest_epoch_used());
   if (stored) {
-    KORVEL_TRY(fence, request.fence_of(stored->epoch));
+    KORVEL_TRY(fence, request.close_log(*stored));
     next.prior_fence = {stored->epoch, fence};
     used = std::max(used, stored->epoch);
   }

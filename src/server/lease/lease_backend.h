@@ -33,8 +33,8 @@ struct LeaseRecord {
   Fence prior_fence{};
   uint8_t commit_mode = 0;  // see commit_mode_tag()
 
-  // Whether `holder` writes the namespace, or did until its lease ran out: then it may have documents
-  // that nobody else has. Whoever has given a lease back has none.
+  // Whether `holder` writes the namespace, or did until its lease ran out: then it may have
+  // documents that nobody else has. Whoever has given a lease back has none.
   bool names_writer() const { return expires_at_ms != 0 && !holder.empty(); }
 
   bool operator==(const LeaseRecord&) const = default;
@@ -59,10 +59,11 @@ struct AcquireRequest {
   // other live lease under its address is a former process's or was given up, and is superseded.
   std::optional<uint64_t> held_epoch{};
 
-  // These two are asked only when an epoch begins. The first gives the fence of a superseded epoch;
-  // the second the highest epoch of which the namespace shows a trace, which can lie above the
-  // lease's if that was lost or the namespace is a branch.
-  std::function<Result<uint64_t>(uint64_t epoch)> fence_of;
+  // These two are asked only when an epoch begins. The first closes the log of the lease that is
+  // superseded, and gives the fence of its epoch; the second gives the highest epoch of which the
+  // namespace shows a trace, which can lie above the lease's if that was lost or the namespace is a
+  // branch.
+  std::function<Result<uint64_t>(const LeaseRecord& superseded)> close_log;
   std::function<Result<uint64_t>()> highest_epoch_used;
 };
 

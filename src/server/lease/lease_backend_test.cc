@@ -41,7 +41,7 @@ class LeaseBackendTest : public ::testing::TestWithParam<Backend> {
                              .commit_mode_byte = 2,
                              .epoch_floor = epoch_floor,
                              .held_epoch = held_epoch,
-                             .fence_of = [](uint64_t epoch) { return epoch * 10; },
+                             .close_log = [](const LeaseRecord& lease) { return lease.epoch * 10; },
                              .highest_epoch_used = [&] { return highest_epoch_used_(); }});
   }
 

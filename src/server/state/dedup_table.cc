@@ -58,6 +58,32 @@ Status DedupTable::record(const WriteGate& gate, DedupRecord record) {
   return {};
 }
 
+Status DedupTable::withdraw(const WriteGate& gate, const index::DocVersionId& first,
+                            base::FunctionRef<void(peladb::Txn&)> also) {
+  storage::DedupChange change;
+  {
+    KORVEL_TRY(guard, lock_.lock());
+    for (const auto& [id, record] : records_[gate.name()])
+      if (first_version_of(record) == first) change.deletes.push_back(id);
+  }
+  KORVEL_TRY_VOID(storage::dedup::apply_with(storage_, gate.name(), change, also));
+  KORVEL_TRY(guard, lock_.lock());
+  for (const std::string& id : change.deletes) records_[gate.name()].erase(id);
+  return {};
+}
+
+Result<std::vector<index::DocVersionId>> DedupTable::first_documents(const std::string& name) {
+  std::vector<index::DocVersionId> firsts;
+  {
+    KORVEL_TRY(guard, lock_.lock());
+    if (const auto records = records_.find(name); records != records_.end())
+      for (const DedupRecord& record : std::views::values(records->second))
+        firsts.push_back(first_version_of(record));
+  }
+  std::ranges::sort(firsts);
+  return firsts;
+}
+
 void DedupTable::trim_dedup(const std::string& name) {
   const Status trimmed = [&]() -> Status {
     KORVEL_TRY(ids, ids_beyond_history(name));

@@ -11,10 +11,14 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "base/named_mutex.h"
 #include "server/state/write_gate.h"
 #include "storage/format/dedup_state.h"
 
+namespace peladb {
+class Txn;
+}
 namespace korvel::storage {
 class StorageDb;
 }
@@ -34,10 +38,13 @@ class DedupTable {
   // It is durable before it can be found.
   Status record(const WriteGate& gate, storage::DedupRecord record);
 
-  // For a write that is not stored.
-  Status withdraw(const WriteGate& gate, const std::string& mutation_id) {
-    return remove(gate.name(), {.deletes = {mutation_id}});
-  }
+  // For a write that is not stored, by its first document: forgets its id, if that is known, in one
+  // commit with whatever `also` adds.
+  Status withdraw(const WriteGate& gate, const index::DocVersionId& first,
+                  base::FunctionRef<void(peladb::Txn&)> also);
+
+  // The first document of each write whose id is known, ascending.
+  Result<std::vector<index::DocVersionId>> first_documents(const std::string& name);
 
   // Forgets all but the newest ids. A failure is logged: it only leaves records behind.
   void trim_dedup(const std::string& name);

@@ -93,9 +93,12 @@ Status LeaseRenewer::begin_tenure(const std::string& name) {
     if (refusal != nullptr && !refusal->holder_addr.empty()) return {};
     if (!view.error().is<ServerError::NamespaceNotFound>()) return std::unexpected(view.error());
   }
-  const std::lock_guard lock(mutex_);
-  kept_.erase(name);
-  return {};
+  {
+    const std::lock_guard lock(mutex_);
+    kept_.erase(name);
+  }
+  // Others would go on asking the holder of a lease that has only run out.
+  return cas_.release_writer(name);
 }
 
 bool LeaseRenewer::has_unsealed(const NamespaceView& view) const {

@@ -1,7 +1,7 @@
 // Keeps a writer's leases alive between its writes, so that a namespace keeps its writer and its
 // epoch: those of the namespaces that it has written, or found unsealed documents of when it
-// opened. It lets go of one that has been at rest for long, or that another node writes; the next
-// write takes the lease again.
+// opened. It gives back that of one that has been at rest for long, or that another node writes;
+// the next write takes the lease again.
 //
 // Threads: any, but one at a time for each of renew_leases() and begin_tenures(). Its lock is taken
 // last and held for a moment.

@@ -45,7 +45,7 @@ Reconciler::Reconciler(const EngineOptions& options, const base::Clock& clock,
       views_(views),
       publisher_(publisher),
       dedup_(dedup),
-      doubts_(storage, cas, residency, journal, dedup),
+      doubts_(options, storage, cas, residency, journal, dedup),
       discovery_(clock, options.heartbeat_interval) {}
 
 Status Reconciler::open_views(const storage::RegionManifest& manifest) {
@@ -57,8 +57,9 @@ Status Reconciler::open_views(const storage::RegionManifest& manifest) {
   for (const SharedView& view : views) {
     KORVEL_TRY(gate, views_.write_gate(view->name));
     if (cas_ == nullptr) KORVEL_TRY_VOID(restore_local_tail(gate));
-    KORVEL_TRY_VOID(prune_journal(*view));
+    // Its ids tell what the journal must keep.
     KORVEL_TRY_VOID(dedup_.load(gate));
+    KORVEL_TRY_VOID(prune_journal(*view));
   }
   return {};
 }
@@ -179,8 +180,7 @@ Result<SharedView> Reconciler::reconcile(const WriteGate& gate,
   if (!before) attach_parts(mounts_, *rebuilt);
   // Otherwise this node's own last epoch is still open, and a put that failed may land yet.
   const bool is_new_epoch = rebuilt->in_tenure || rebuilt->written_elsewhere;
-  // A doubt that stays is settled when the write is repeated.
-  if (is_new_epoch) (void)doubts_.settle(gate, *rebuilt);
+  if (is_new_epoch) doubts_.settle(gate, *rebuilt);
   KORVEL_TRY_VOID(publisher_.checkpoint_and_install(gate, std::move(*rebuilt)));
   KORVEL_TRY(view, views_.find(gate.name()));
   KORVEL_TRY_VOID(prune_journal(*view));
@@ -208,10 +208,11 @@ Result<std::optional<NamespaceView>> Reconciler::rebuild(const WriteGate& gate,
   const bool is_former_writer = !writer_epoch && found.written_elsewhere;
   // The takeover may have lost what the log doesn't have.
   if (is_former_writer) docs.clear();
-  std::ranges::move(found.wal_docs, std::back_inserter(docs));
   KORVEL_TRY(view, found.root ? published_view(storage_, name, std::move(*found.root),
                                                found.tombstone.has_value())
                               : unpublished_view(name, local.get(), found));
+  if (writer_epoch) KORVEL_TRY_VOID(doubts_.drop_cut_writes(gate, view, found.wal_docs, docs));
+  std::ranges::move(found.wal_docs, std::back_inserter(docs));
   // A writer must not take the word of a tail's vector against that of an absent segment.
   const auto has_vector = [](const TailDoc& doc) { return !doc.vector.empty(); };
   view.vector_dim = writer_epoch && std::ranges::any_of(docs, has_vector)
@@ -238,7 +239,8 @@ Result<std::vector<TailDoc>> Reconciler::surviving_journal(const WriteGate& gate
   if (!found.tombstone) return docs;
   const uint64_t deleted_epoch = found.tombstone->incarnation;
   KORVEL_TRY_VOID(dedup_.remove_through_epoch(gate, deleted_epoch));
-  KORVEL_TRY_VOID(journal_.prune(gate.name(), TailJournal::ANY, deleted_epoch));
+  doubts_.forget_through_epoch(gate, deleted_epoch);
+  KORVEL_TRY_VOID(journal_.prune(gate.name(), {.epoch_max = deleted_epoch}));
   std::erase_if(docs, [&](const TailDoc& doc) { return epoch_of(doc) <= deleted_epoch; });
   KORVEL_TRY(local, views_.find(gate.name()));
   if (local && local->epoch <= deleted_epoch) KORVEL_TRY_VOID(views_.clear_seal_latch(gate));
@@ -266,14 +268,14 @@ Result<std::optional<uint32_t>> Reconciler::established_vector_dim(const Namespa
 }
 
 Status Reconciler::prune_journal(const NamespaceView& view) {
-  return journal_.prune(view.name, view.next_position, TailJournal::ANY);
+  return doubts_.prune_journal(view.name, view.commit_mode, view.next_position, TailJournal::ANY);
 }
 
 bool Reconciler::hides_documents(const NamespaceView& view) const {
   return view.written_elsewhere &&
          !std::ranges::all_of(
-             journal_.ends_from(view.name, view.next_position),
-             [&](const index::DocVersionId& version) { return is_in_tail(view, version); });
+             journal_.writes_from(view.name, view.next_position),
+             [&](const JournaledWrite& write) { return is_in_tail(view, write.last); });
 }
 
 Status Reconciler::remove_local(const WriteGate& gate) {

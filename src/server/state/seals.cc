@@ -153,9 +153,25 @@ Seals::Outcome<SharedView> Seals::writable_view(const WriteGate& gate) {
 Seals::Outcome<Seals::Span> Seals::choose_span(const std::string& name) {
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(view, writable_view(gate));
-  const size_t oldest = std::min(std::max<uint64_t>(options_.seal_threshold, 1), view->tail.size());
-  const auto docs = view->tail.docs().first(view->tail.closed_prefix(oldest));
+  const auto docs = view->tail.docs().first(choose_count(*view));
   return Span{{docs.begin(), docs.end()}, view->analyzer_version};
+}
+
+// A write that an earlier tenure has left goes whole, for the log may not have it: if this node
+// were lost between two seals, the next writer would find a part of it.
+size_t Seals::choose_count(const NamespaceView& view) const {
+  const Tail& tail = view.tail;
+  size_t wanted = std::min(std::max<uint64_t>(options_.seal_threshold, 1), tail.size());
+  while (true) {
+    const size_t count = tail.closed_prefix(wanted);
+    if (cas_ == nullptr || count == 0) return count;
+    const index::DocVersionId& last = tail.docs()[count - 1]->identity;
+    const auto write =
+        last.region_id < view.epoch ? journal_.write_of(view.name, last) : std::nullopt;
+    if (!write || write->last == last) return count;
+    wanted = std::min(count + (write->last.log_position - last.log_position), tail.size());
+    if (wanted == count) return count;
+  }
 }
 
 Result<Seals::Built> Seals::build(const std::string& name, const Span& span) {
@@ -189,7 +205,8 @@ Seals::Outcome<std::optional<Seals::Watermark>> Seals::publish(const std::string
   std::vector<SealedSegment> sealed(view->sealed().begin(), view->sealed().end());
   for (const NewSegment& segment : built.segments) sealed.push_back(segment.sealed);
   drop_expired(sealed, view->ttl_ms);
-  const Watermark watermark{view->epoch, view->tail.seq_end(span.docs.size())};
+  const Watermark watermark{view->epoch, view->commit_mode, view->next_position,
+                            view->tail.seq_end(span.docs.size())};
   NamespaceView next = *view;
   next.set_sealed(std::move(sealed));
   next.tail = view->tail.without_first(span.docs.size());
@@ -209,7 +226,9 @@ void Seals::drop_expired(std::vector<SealedSegment>& sealed, uint64_t ttl_ms) co
 }
 
 Status Seals::clean_up(const std::string& name, Watermark watermark) {
-  KORVEL_TRY_VOID(journal_.prune(name, watermark.next_position, watermark.epoch));
+  KORVEL_TRY_VOID(journal_.prune(name, {.seq_min = watermark.first_position,
+                                        .seq_end = watermark.next_position,
+                                        .epoch_max = watermark.epoch}));
   if (++seals_completed_ % SEALS_PER_COMPACTION == 0) {
     if (const Status compacted = journal_.compact_if_mostly_dead(); !compacted) {
       base::log_event(base::LogLevel::Warn, "server",
@@ -220,7 +239,8 @@ Status Seals::clean_up(const std::string& name, Watermark watermark) {
   if (cas_ != nullptr)
     KORVEL_TRY_VOID(cas_->truncate_wal(name, watermark.epoch, watermark.next_position));
   dedup_.trim_dedup(name);
-  return {};
+  return reconciler_.doubts().prune_journal(name, watermark.commit_mode, watermark.next_position,
+                                            watermark.epoch);
 }
 
 std::optional<double> Seals::seal_rate() const {

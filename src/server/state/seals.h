@@ -69,6 +69,8 @@ class Seals {
   // What the cleaning after a seal may remove.
   struct Watermark {
     uint64_t epoch;
+    CommitMode commit_mode;
+    uint64_t first_position;  // of what it has sealed
     uint64_t next_position;
   };
 
@@ -78,6 +80,8 @@ class Seals {
   Outcome<void> seal_in_turn(const std::string& name);
   Outcome<SharedView> writable_view(const WriteGate& gate);
   Outcome<Span> choose_span(const std::string& name);
+  // How many documents to seal from the front of the tail.
+  size_t choose_count(const NamespaceView& view) const;
   Result<Built> build(const std::string& name, const Span& span);
   // None when the span is no longer the front of the tail.
   Outcome<std::optional<Watermark>> publish(const std::string& name, const Span& span,

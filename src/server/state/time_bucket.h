@@ -11,9 +11,11 @@
 
 namespace korvel::server {
 
-inline uint64_t cluster_key_of(const TailDoc& doc, uint64_t bucket_width_ms) {
-  const uint64_t wall_ms = doc.hlc ? doc.hlc->wall_ms : 0;
+inline uint64_t cluster_key_at(uint64_t wall_ms, uint64_t bucket_width_ms) {
   return wall_ms - wall_ms % std::max<uint64_t>(bucket_width_ms, 1);
+}
+inline uint64_t cluster_key_of(const TailDoc& doc, uint64_t bucket_width_ms) {
+  return cluster_key_at(doc.hlc ? doc.hlc->wall_ms : 0, bucket_width_ms);
 }
 
 // Whether all of the segment's time bucket lies before `cutoff_ms`.

@@ -1,6 +1,8 @@
 // Writes that were refused or lost their answer, and are sent again with their mutation id.
 #include <functional>
+#include <set>
 
+#include <fmt/core.h>
 #include <gmock/gmock.h>
 
 #include "server/testing/two_nodes_fixture.h"
@@ -88,6 +90,96 @@ TEST_F(RepeatedWriteTest, IsInDoubtUntilTheWriterSealsIfThatMayHaveMissedIt) {
   b_.seal_all("ns");
   EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"late"}, "m"))));
   EXPECT_EQ(in_bucket(), (DocIds{"b1", "b2"}));
+}
+
+// In memory mode, with both nodes alive: another node writes and seals while this one's lease has
+// lapsed, and then lets go of the name.
+TEST_F(RepeatedWriteTest, IsThereOnceAndWholeAfterAnotherTenure) {
+  for (const size_t sealed_elsewhere : {0, 1, 2, 3}) {
+    for (const bool flushed : {false, true}) {
+      for (const bool restarted : {false, true}) {
+        SCOPED_TRACE(fmt::format("{} sealed elsewhere, flushed {}, restarted {}", sealed_elsewhere,
+                                 flushed, restarted));
+        a_.create("ns", CommitMode::Memory);
+        a_.write("ns", {"m1", "m2"}, "m");
+        let_leases_lapse();
+        DocIds all = numbered_ids("b", sealed_elsewhere);
+        if (!all.empty()) write_segment(b_, all);
+        let_leases_lapse();
+        if (restarted) a_.restart();
+        // Its journal's documents come back, unless others have their numbers.
+        const auto repeat = [&] {
+          return flushed ? must(write_flushed(a_, {"m1", "m2"}, "m"))
+                         : a_.write("ns", {"m1", "m2"}, "m");
+        };
+        EXPECT_EQ(repeat().deduplicated, sealed_elsewhere == 0);
+        EXPECT_TRUE(repeat().deduplicated);
+        a_.seal_all("ns");
+        EXPECT_TRUE(repeat().deduplicated);
+        all.insert(all.end(), {"m1", "m2"});
+        EXPECT_EQ(in_bucket(), all);
+        must(a_->delete_namespace("ns", true));
+      }
+    }
+  }
+}
+
+TEST_F(RepeatedWriteTest, IsThereOnceAlsoIfTheNextWriteFailsToo) {
+  a_.create("ns", CommitMode::S3);
+  for (const char* id : {"m1", "m2"}) {
+    store_->lose_next_answer(PUT_WAL);
+    EXPECT_FALSE(a_->write(sample_write("ns", {id}, id)));
+  }
+  for (const char* id : {"m1", "m2"}) EXPECT_TRUE(a_.write("ns", {id}, id).deduplicated);
+  EXPECT_EQ(in_bucket(), (DocIds{"m1", "m2"}));
+}
+
+TEST_F(RepeatedWriteTest, WhatCameLateIsGoneBeforeTheNextTenureBegins) {
+  a_.create("ns", CommitMode::S3);
+  store_->before_next(PUT_WAL, [&] {
+    let_leases_lapse();
+    b_.write("ns", {"b1"});
+  });
+  EXPECT_FALSE(a_->write(sample_write("ns", {"late"}, "m")));
+  let_leases_lapse();
+  store_->fail_next("remove c/i/ns/ns/wal/");
+  EXPECT_FALSE(a_->write(sample_write("ns", {"late"}, "m")));
+  EXPECT_FALSE(a_.write("ns", {"late"}, "m").deduplicated);
+  let_leases_lapse();
+  b_.write("ns", {"b2"});
+  EXPECT_EQ(in_bucket(), (DocIds{"b1", "late", "b2"}));
+}
+
+TEST_F(RepeatedWriteTest, IsNewInANamespaceThatAnotherNodeHasMadeAnew) {
+  a_.create("ns", CommitMode::S3);
+  store_->lose_next_answer(PUT_WAL);
+  EXPECT_FALSE(a_->write(sample_write("ns", {"d"}, "m")));
+  let_leases_lapse();
+  must(b_->delete_namespace("ns", true));
+  b_.create("ns", CommitMode::S3);
+  EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"d"}, "m"))));
+  let_leases_lapse();
+  EXPECT_FALSE(a_.write("ns", {"d"}, "m").deduplicated);
+  EXPECT_EQ(in_bucket(), DocIds{"d"});
+}
+
+TEST_F(RepeatedWriteTest, IsLookedForOnlyInSegmentsThatCanHoldIt) {
+  b_.create("ns", CommitMode::S3);
+  write_segment(b_, {"older"});
+  let_leases_lapse();
+  store_->before_next_answer(PUT_WAL, [&] {
+    let_leases_lapse();
+    write_segment(b_, {"b1"});
+    clock_.advance(std::chrono::days(1));
+    write_segment(b_, {"b2"});
+  });
+  EXPECT_FALSE(a_->write(sample_write("ns", {"d"}, "m")));
+  store_->take_requests();
+  EXPECT_TRUE(a_.write("ns", {"d"}, "m").deduplicated);
+  std::set<std::string> fetched;
+  for (const std::string& request : store_->take_requests())
+    if (request.starts_with("range c/i/segments/")) fetched.insert(request);
+  EXPECT_EQ(fetched.size(), 1);
 }
 
 TEST_F(RepeatedWriteTest, UploadsWhatOnlyTheJournalOfAnEarlierTenureHas) {

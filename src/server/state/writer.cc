@@ -18,7 +18,7 @@ class UnfinishedWrite {
  public:
   // `cas` is nullptr without a bucket.
   UnfinishedWrite(CasState* cas, WriteDoubts& doubts, const WriteGate& gate, uint64_t epoch,
-                  const storage::DedupRecord& write)
+                  const OpenWrite& write)
       : cas_(cas), doubts_(doubts), gate_(gate), epoch_(epoch), write_(write) {}
   UnfinishedWrite(const UnfinishedWrite&) = delete;
   UnfinishedWrite& operator=(const UnfinishedWrite&) = delete;
@@ -35,7 +35,7 @@ class UnfinishedWrite {
   WriteDoubts& doubts_;
   const WriteGate& gate_;
   const uint64_t epoch_;
-  const storage::DedupRecord& write_;
+  const OpenWrite& write_;
 };
 
 // The failure of a write that may be stored. NotWriter would say that it is not, and send the
@@ -117,18 +117,8 @@ Result<std::optional<WriteAck>> Writer::first_answer(const WriteGate& gate,
                                                      const NamespaceView& view,
                                                      const WriteRequest& request) {
   if (request.mutation_id.empty()) return std::nullopt;
-  WriteDoubts& doubts = reconciler_.doubts();
-  if (doubts.concerns(gate, request.mutation_id)) KORVEL_TRY_VOID(doubts.settle(gate, view));
-  KORVEL_TRY(first, dedup_.find(gate, request.mutation_id));
+  KORVEL_TRY(first, reconciler_.doubts().stored_write(gate, view, request.mutation_id));
   if (!first) return std::nullopt;
-  if (view.commit_mode == CommitMode::Memory && !first->doc_versions.empty()) {
-    // A takeover may have lost what was not uploaded.
-    const bool of_this_tenure = first->doc_versions.front().region_id == view.epoch;
-    if (view.written_elsewhere || (cas_ != nullptr && request.flush && !of_this_tenure)) {
-      KORVEL_TRY(stored, doubts.confirm(gate, view, *first));
-      if (!stored) return std::nullopt;
-    }
-  }
   metrics_.writes_total.add();
   return WriteAck{.versions = std::move(first->doc_versions),
                   .count = first->documents_written,
@@ -183,11 +173,14 @@ Result<WriteAck> Writer::append(const WriteGate& gate, const NamespaceView& view
     doc.identity = ack.versions.emplace_back(view.epoch, next.next_seq++);
   }
 
-  storage::DedupRecord write{.mutation_id = mutation_id,
-                             .first_log_position = ack.count == 0 ? 0 : view.next_seq,
-                             .documents_written = ack.count};
+  OpenWrite open{.record = {.mutation_id = mutation_id,
+                            .first_log_position = ack.count == 0 ? 0 : view.next_seq,
+                            .documents_written = ack.count},
+                 .wall_ms = ack.count == 0 ? 0 : batch.docs.back().hlc->wall_ms,
+                 .older = view.segments};
+  storage::DedupRecord& write = open.record;
   if (!mutation_id.empty()) write.doc_versions = ack.versions;
-  UnfinishedWrite unfinished(cas_, reconciler_.doubts(), gate, view.epoch, write);
+  UnfinishedWrite unfinished(cas_, reconciler_.doubts(), gate, view.epoch, open);
   KORVEL_TRY_VOID(make_durable(view, batch.docs));
   metrics_.writes_total.add();
   metrics_.documents_written_total.add(ack.count);

@@ -16,7 +16,7 @@ Status check_writer_role(const EngineOptions& options, const CasState* cas,
   if (is_writer_node(options)) return {};
   const std::optional<LeaseRecord> lease =
       cas->leases().read(namespace_name).value_or(std::nullopt);
-  return not_writer(namespace_name, lease ? lease->holder : "");
+  return not_writer(namespace_name, lease && lease->names_writer() ? lease->holder : "");
 }
 
 }  // namespace korvel::server

@@ -58,6 +58,7 @@ TailJournal::Extent TailJournal::Extent::of(std::span<const TailDoc> docs,
   for (const TailDoc& doc : docs) {
     extent.seq_end = std::max(extent.seq_end, base::saturating_add(seq_of(doc), 1));
     extent.epoch = std::max(extent.epoch, epoch_of(doc));
+    if (doc.hlc) extent.wall_ms = doc.hlc->wall_ms;
   }
   return extent;
 }
@@ -88,15 +89,28 @@ Result<std::vector<TailDoc>> TailJournal::read(std::string_view name) {
   return docs;
 }
 
-std::vector<index::DocVersionId> TailJournal::ends_from(std::string_view name,
-                                                        uint64_t seq_min) const {
-  std::vector<index::DocVersionId> ends;
+std::vector<JournaledWrite> TailJournal::writes_from(std::string_view name,
+                                                     uint64_t seq_min) const {
+  std::vector<JournaledWrite> writes;
   const std::lock_guard lock(mutex_);
   const auto found = extents_.find(name);
-  if (found == extents_.end()) return ends;
-  for (const Extent& extent : std::views::values(found->second))
-    if (extent.seq_end > seq_min) ends.emplace_back(extent.epoch, extent.seq_end - 1);
-  return ends;
+  if (found == extents_.end()) return writes;
+  for (const auto& [first_seq, extent] : found->second)
+    if (extent.seq_end > seq_min) writes.push_back(extent.write(first_seq));
+  return writes;
+}
+
+std::optional<JournaledWrite> TailJournal::write_of(std::string_view name,
+                                                    const index::DocVersionId& version) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = extents_.find(name);
+  if (found == extents_.end()) return std::nullopt;
+  const auto after = found->second.upper_bound(version.log_position);
+  if (after == found->second.begin()) return std::nullopt;
+  const auto& [first_seq, extent] = *std::prev(after);
+  if (extent.epoch != version.region_id || extent.seq_end <= version.log_position)
+    return std::nullopt;
+  return extent.write(first_seq);
 }
 
 Status TailJournal::append(std::string_view name, std::span<const TailDoc> docs,
@@ -110,21 +124,22 @@ Status TailJournal::append(std::string_view name, std::span<const TailDoc> docs,
   return {};
 }
 
-Status TailJournal::prune(std::string_view name, uint64_t seq_end, uint64_t epoch_max) {
+Status TailJournal::prune(std::string_view name, const Part& part,
+                          std::span<const index::DocVersionId> spared) {
   const std::lock_guard removal(removal_mutex_);
-  return remove(name, covered(name, seq_end, epoch_max));
+  return remove(name, ending_in(name, part, spared));
+}
+
+Status TailJournal::remove_write(std::string_view name, const index::DocVersionId& first,
+                                 Commit commit) {
+  const std::lock_guard removal(removal_mutex_);
+  const std::optional<JournaledWrite> write = write_of(name, first);
+  const bool recorded = write && write->first == first;
+  return remove(name, {&first.log_position, recorded ? 1U : 0U}, commit);
 }
 
 Status TailJournal::remove_write(std::string_view name, const index::DocVersionId& first) {
-  const std::lock_guard removal(removal_mutex_);
-  {
-    const std::lock_guard lock(mutex_);
-    const auto records = extents_.find(name);
-    if (records == extents_.end()) return {};
-    const auto found = records->second.find(first.log_position);
-    if (found == records->second.end() || found->second.epoch != first.region_id) return {};
-  }
-  return remove(name, {&first.log_position, 1});
+  return remove_write(name, first, [&](auto stage) { return commit_alone(stage); });
 }
 
 Status TailJournal::clear(std::string_view name) {
@@ -160,26 +175,42 @@ void TailJournal::remember(std::string_view name, uint64_t first_seq, Extent ext
   known = extent;
 }
 
-std::vector<uint64_t> TailJournal::covered(std::string_view name, uint64_t seq_end,
-                                           uint64_t epoch_max) {
+std::vector<uint64_t> TailJournal::ending_in(std::string_view name, const Part& part,
+                                             std::span<const index::DocVersionId> spared) const {
   const std::lock_guard lock(mutex_);
   std::vector<uint64_t> first_seqs;
   const auto found = extents_.find(name);
   if (found == extents_.end()) return first_seqs;
   for (const auto& [first_seq, extent] : found->second) {
-    if (first_seq >= seq_end) break;
-    if (extent.seq_end <= seq_end && extent.epoch <= epoch_max) first_seqs.push_back(first_seq);
+    if (first_seq >= part.seq_end) break;
+    if (extent.seq_end <= part.seq_min || extent.seq_end > part.seq_end ||
+        extent.epoch > part.epoch_max)
+      continue;
+    if (!std::ranges::binary_search(spared, index::DocVersionId(extent.epoch, first_seq)))
+      first_seqs.push_back(first_seq);
   }
   return first_seqs;
 }
 
 Status TailJournal::remove(std::string_view name, std::span<const uint64_t> first_seqs) {
   if (first_seqs.empty()) return {};
+  return remove(name, first_seqs, [&](auto stage) { return commit_alone(stage); });
+}
+
+Status TailJournal::commit_alone(base::FunctionRef<void(peladb::Txn&)> stage) {
   peladb::Txn txn = storage_.engine().begin_txn(peladb::IsolationLevel::ReadCommitted);
-  for (const uint64_t first_seq : first_seqs)
-    txn.stage_write(storage_.cf().w_tail, key_of(name, first_seq), {}, 0, /*tombstone=*/true);
+  stage(txn);
   if (const auto committed = txn.commit(); !committed)
     return std::unexpected(storage::StorageError(committed.error()));
+  return {};
+}
+
+Status TailJournal::remove(std::string_view name, std::span<const uint64_t> first_seqs,
+                           Commit commit) {
+  KORVEL_TRY_VOID(commit([&](peladb::Txn& txn) {
+    for (const uint64_t first_seq : first_seqs)
+      txn.stage_write(storage_.cf().w_tail, key_of(name, first_seq), {}, 0, /*tombstone=*/true);
+  }));
   storage_.await_visible_commits();
 
   const std::lock_guard lock(mutex_);

@@ -49,31 +49,31 @@ TEST_F(TailJournalTest, PrunesWholeRecordsOfItsOwnNamespaceAndEpochs) {
   append("a", 1, {5, 6, 9});
   append("a", 2, {7});
   append("ab", 1, {1});
-  must(journal_.prune("a", 9, 1));
+  must(journal_.prune("a", {.seq_end = 9, .epoch_max = 1}));
   EXPECT_EQ(stored("a"), (Seqs{5, 6, 9, 7}));
-  must(journal_.prune("a", 10, 1));
+  must(journal_.prune("a", {.seq_end = 10, .epoch_max = 1}));
   EXPECT_EQ(stored("a"), Seqs{7});
 
   TailJournal reopened(*db_);
   must(reopened.read("a"));
-  must(reopened.prune("a", 8, ANY));
+  must(reopened.prune("a", {.seq_end = 8}));
   EXPECT_EQ(stored("a"), Seqs{});
   EXPECT_EQ(stored("ab"), Seqs{1});
 }
 
 TEST_F(TailJournalTest, IsCompactedOnlyOnceMoreIsDeadThanLives) {
   for (const uint64_t seq : {1, 2, 3}) append("a", 1, {seq});
-  must(journal_.prune("a", 2, ANY));
+  must(journal_.prune("a", {.seq_end = 2}));
   must(journal_.compact_if_mostly_dead());
   EXPECT_EQ(db_->disk_usage().table_bytes, 0);
 
-  must(journal_.prune("a", 3, ANY));
+  must(journal_.prune("a", {.seq_end = 3}));
   must(journal_.compact_if_mostly_dead());
   const uint64_t compacted_bytes = db_->disk_usage().table_bytes;
   EXPECT_GT(compacted_bytes, 0);
 
   append("b", 1, {1});
-  must(journal_.prune("b", 2, ANY));
+  must(journal_.prune("b", {.seq_end = 2}));
   append("a", 1, {4});
   must(journal_.compact_if_mostly_dead());
   EXPECT_EQ(db_->disk_usage().table_bytes, compacted_bytes) << "the dead are counted anew";

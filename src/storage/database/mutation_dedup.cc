@@ -140,6 +140,11 @@ Result<base::ContentDigest> state_root(StorageDb& db, std::string_view namespace
 }
 
 Status apply(StorageDb& db, std::string_view namespace_name, const DedupChange& change) {
+  return apply_with(db, namespace_name, change, [](peladb::Txn&) {});
+}
+
+Status apply_with(StorageDb& db, std::string_view namespace_name, const DedupChange& change,
+                  base::FunctionRef<void(peladb::Txn&)> also) {
   DedupStates::Entry& entry = db.dedup_states().entry(namespace_name);
   const std::lock_guard lock(entry.mutex);
   KORVEL_TRY(state, locked_state(db, namespace_name, entry));
@@ -149,6 +154,7 @@ Status apply(StorageDb& db, std::string_view namespace_name, const DedupChange& 
   // commit is not visible yet, because an earlier one of another namespace is still being written.
   peladb::Txn txn = db.engine().begin_txn(peladb::IsolationLevel::ReadCommitted);
   stage(txn, db, namespace_name, change, root);
+  also(txn);
   KORVEL_TRY_VOID(txn.commit());
   state->apply(change);
   entry.root = root;

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "peladb/db.h"
 #include "storage/database/storage_db.h"
 #include "storage/format/dedup_state.h"
@@ -27,6 +28,9 @@ Result<base::ContentDigest> state_root(StorageDb& db, std::string_view namespace
 // Commits the change and the new root in one transaction: forgetting many old mutations and moving
 // the watermark behind them is one commit, not one each.
 Status apply(StorageDb& db, std::string_view namespace_name, const DedupChange& change);
+// The same with whatever `also` adds to the transaction.
+Status apply_with(StorageDb& db, std::string_view namespace_name, const DedupChange& change,
+                  base::FunctionRef<void(peladb::Txn&)> also);
 
 Status record_mutation(StorageDb& db, std::string_view namespace_name, const DedupRecord& record);
 
