@@ -53,6 +53,12 @@ void ClientRecord::note_lease_holder(const std::string& name, const std::string&
 
 void ClientRecord::note_wiped(const std::string& node) { wiped_[node] = now(); }
 
+bool ClientRecord::may_have_removed(const std::string& name, Moment since) const {
+  return std::ranges::any_of(calls_to(name), [&](const Call& call) {
+    return (call.kind == Kind::Delete || call.kind == Kind::SetRetention) && call.ended > since;
+  });
+}
+
 void ClientRecord::check(const Reading& reading) {
   const auto complain_of = [&](const std::string& item, std::string_view what) {
     complain(fmt::format("{} {} {}, as {} shows it", item, what, reading.name, reading.node));

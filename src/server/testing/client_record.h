@@ -77,6 +77,9 @@ class ClientRecord {
   // And a document whose upload has landed after its tenure may outlive a delete.
   void note_stray(const std::string& doc_id) { strays_.insert(doc_id); }
 
+  // Whether a delete or a retention may have taken documents out of it since then.
+  bool may_have_removed(const std::string& name, Moment since) const;
+
   void check(const Reading& reading);
   void complain(std::string complaint) { complaints_.push_back(std::move(complaint)); }
   const std::vector<std::string>& complaints() const { return complaints_; }

@@ -213,9 +213,10 @@ Status SimulatedNode::send(Batch batch) {
   const Result<WriteAck> ack = engine_->write(std::move(request));
   const Status concluded = conclude(call, ack);
   const bool answered = ack && !store_->dead();
+  if (batch.begun == 0) batch.begun = call.begun;
   if (!answered || !batch.answered) {
     batch.answered = batch.answered || answered;
-    repeatable_ = std::move(batch);
+    repeatable_ = batch;
   }
   if (!answered) return concluded;
 
@@ -225,16 +226,22 @@ Status SimulatedNode::send(Batch batch) {
   }
   if (ack->deduplicated) {
     call.items.clear();  // others look at the record while the node fetches segments
-    call.items = written_before(call.name, *ack);
+    call.items = written_before(batch, *ack);
   }
   for (size_t i = 0; i < call.items.size(); ++i)
     record_.note_version(call.items[i], ack->versions.at(i));
   return dice_.one_in(2) ? world_.read(*engine_, call.name, call.begun) : Status();
 }
 
-DocIds SimulatedNode::written_before(const std::string& name, const WriteAck& ack) {
-  const auto found = engine_->get_documents(name, {}, ack.versions, {});
-  if (!found || !found->misses.empty()) return {};
+DocIds SimulatedNode::written_before(const Batch& batch, const WriteAck& ack) {
+  const auto found = engine_->get_documents(batch.name, {}, ack.versions, {});
+  if (!found) return {};
+  if (!found->misses.empty()) {
+    if (!record_.may_have_removed(batch.name, batch.begun))
+      record_.complain(fmt::format("{} vouches for {}, of which {} documents are gone", address_,
+                                   batch.mutation_id, found->misses.size()));
+    return {};
+  }
   DocIds ids;
   for (const FetchedDocument& document : found->documents) ids.push_back(document.doc_id);
   return ids;

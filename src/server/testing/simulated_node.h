@@ -52,6 +52,7 @@ class SimulatedNode {
     size_t size;
     std::string mutation_id;
     uint64_t number;  // as the record's calls have it
+    Moment begun = 0;
     bool answered = false;
   };
 
@@ -59,7 +60,7 @@ class SimulatedNode {
   Status repeat_write();
   Status send(Batch batch);
   // The documents that an earlier attempt has written; none if they can't be told.
-  DocIds written_before(const std::string& name, const WriteAck& ack);
+  DocIds written_before(const Batch& batch, const WriteAck& ack);
   Status create(const std::string& name);
   Status branch();
   Status remove(const std::string& name);
