@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <utility>
 
 #include <fmt/core.h>
 
@@ -135,8 +136,8 @@ storage::Status Hydrator::install_from_bucket(const SealedSegment& segment) {
   BudgetedTier tier(bucket_, budget_);
   KORVEL_TRY(bytes, storage::cas::fetch_bundle_bytes(tier, *segment.bundle));
   metrics_.hydration_s3_bytes_total.add(bytes.size());
-  KORVEL_TRY_VOID(storage::cas::hydrate_bundle(db_, segment.record, *segment.bundle, bytes, {},
-                                               options_.text_locality_bucket));
+  KORVEL_TRY_VOID(storage::cas::hydrate_bundle(
+      db_, segment.record, *segment.bundle, std::move(bytes), {}, options_.text_locality_bucket));
   db_.await_visible_commits();  // the caller is often another thread
   metrics_.hydrations_s3_total.add();
   return {};

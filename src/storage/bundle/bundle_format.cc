@@ -4,6 +4,9 @@
 #include <limits>
 #include <optional>
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include "base/bytes.h"
 #include "base/hash.h"
 #include "base/result.h"
@@ -17,6 +20,7 @@ constexpr std::string_view FORMAT = "cas/segments/v2 bundle";
 constexpr std::string_view MAGIC = "QXB2";
 constexpr uint32_t VERSION = 1;
 constexpr std::string_view SECTION_ENTRIES = "section entries";
+constexpr ptrdiff_t FREED_BYTES = 4 << 20;  // at a time
 
 std::unexpected<StorageError> malformed(std::string_view what) {
   return std::unexpected<StorageError>(
@@ -24,6 +28,16 @@ std::unexpected<StorageError> malformed(std::string_view what) {
 }
 
 std::unexpected<StorageError> truncated() { return std::unexpected(region_manifest::truncated()); }
+
+// The whole pages within `bytes`, which are part of a buffer from the heap. They read as zeros
+// then.
+void free_pages(std::string_view bytes) {
+  static const auto PAGE_BYTES = static_cast<uintptr_t>(::sysconf(_SC_PAGESIZE));
+  const auto begin = reinterpret_cast<uintptr_t>(bytes.data());
+  const uintptr_t first = (begin + PAGE_BYTES - 1) & ~(PAGE_BYTES - 1);
+  const uintptr_t last = (begin + bytes.size()) & ~(PAGE_BYTES - 1);
+  if (first < last) ::madvise(reinterpret_cast<void*>(first), last - first, MADV_DONTNEED);
+}
 
 Status check_limit(std::string_view field, uint64_t actual, uint64_t limit) {
   if (actual <= limit) return {};
@@ -127,8 +141,9 @@ Status check_section_entries(Section section, uint64_t entries, const DecodeLimi
   return check_limit(SECTION_ENTRIES, entries, section_entries_max(section, limits));
 }
 
-LaneEntries PackedLane::unpack() const {
+LaneEntries PackedLane::unpack(bool uses_up) const {
   std::string_view rest = bytes;
+  const char* used_end = rest.data();
   const auto take_sized = [&] {
     const std::string_view field = rest.substr(sizeof(uint32_t), base::load_be32(rest.data()));
     rest.remove_prefix(sizeof(uint32_t) + field.size());
@@ -140,6 +155,10 @@ LaneEntries PackedLane::unpack() const {
     rest.remove_prefix(sizeof(uint8_t));
     const std::string_view suffix = take_sized();
     entries.add(suffix, take_sized());
+    if (uses_up && rest.data() - used_end >= FREED_BYTES) {
+      free_pages({used_end, rest.data()});
+      used_end = rest.data();
+    }
   }
   return entries;
 }

@@ -59,7 +59,9 @@ struct PackedLane {
   std::string_view bytes;
   size_t entry_count = 0;
 
-  LaneEntries unpack() const;
+  // With `uses_up`, for who owns the object: its memory goes back to the system meanwhile, so that
+  // a long lane is never there twice. Its bytes are lost.
+  LaneEntries unpack(bool uses_up) const;
 };
 using PackedLanes = std::array<PackedLane, BUNDLE_LANES>;
 

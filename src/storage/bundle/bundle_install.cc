@@ -37,17 +37,17 @@ struct UnpackedSegment {
   std::optional<TextIndex> text_index;  // of the texts that `base` lacks
 };
 
-Status unpack_and_prove(const ParsedBundle& bundle, UnpackedSegment& segment) {
+Status unpack_and_prove(const ParsedBundle& bundle, bool uses_up, UnpackedSegment& segment) {
   std::array<base::ContentDigest, BASE_LANES> roots;
   Status channels_proved;
   base::parallel_for(BASE_LANES + 1, [&](size_t task) {
     if (task < BASE_LANES) {
-      segment.base.lanes[task] = bundle.lanes[task].unpack();
+      segment.base.lanes[task] = bundle.lanes[task].unpack(uses_up);
       roots[task] = lane_root(static_cast<BaseLane>(task), segment.base.lanes[task]);
       return;
     }
     for (size_t lane = BASE_LANES; lane < BUNDLE_LANES; ++lane) {
-      segment.channels.entries(lane) = bundle.lanes[lane].unpack();
+      segment.channels.entries(lane) = bundle.lanes[lane].unpack(uses_up);
     }
     channels_proved = prove_channels(bundle.record, segment.channels);
   });
@@ -73,9 +73,9 @@ Result<TextIndex> elide_texts(LaneEntries& documents, uint32_t format_version) {
   return texts.finish();
 }
 
-Result<UnpackedSegment> unpack(const ParsedBundle& bundle, bool text_elided) {
+Result<UnpackedSegment> unpack(const ParsedBundle& bundle, bool uses_up, bool text_elided) {
   UnpackedSegment segment;
-  KORVEL_TRY_VOID(unpack_and_prove(bundle, segment));
+  KORVEL_TRY_VOID(unpack_and_prove(bundle, uses_up, segment));
   PreparedBase& base = segment.base;
   const uint32_t format_version = bundle.record.format_version;
   if (text_elided) {
@@ -174,6 +174,25 @@ Result<InstallSummary> install_past_damage(StorageDb& db, const SegmentRecord& r
   }
 }
 
+Result<InstallSummary> hydrate(StorageDb& db, const SegmentRecord& expected,
+                               const base::ContentDigest& digest, std::string_view bytes,
+                               bool uses_up, const DecodeLimits& limits, bool text_elided) {
+  if (is_legacy(expected)) {
+    return corrupt_bundle(expected,
+                          "legacy (v1) records hydrate via the v1 document path, not bundles");
+  }
+  KORVEL_TRY(bundle, parse_bundle(bytes, digest, limits));
+  if (bundle.record != expected) {
+    return corrupt_bundle(expected, "bundle's embedded record differs from the expected record");
+  }
+  KORVEL_TRY(segment, unpack(bundle, uses_up, text_elided));
+  auto installed = install_past_damage(db, expected, digest, segment);
+  const auto* unreadable = installed ? nullptr : installed.error().as<StorageError::Corrupt>();
+  // As an engine error, or the caller would blame the sender of the bundle.
+  if (unreadable != nullptr) return std::unexpected(peladb::DbError::io(unreadable->what));
+  return installed;
+}
+
 }  // namespace
 
 Result<std::string> fetch_bundle_bytes(peladb::TierStorage& tier, const base::ContentDigest& digest,
@@ -193,20 +212,13 @@ Result<std::string> fetch_bundle_bytes(peladb::TierStorage& tier, const base::Co
 Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expected,
                                       const base::ContentDigest& digest, std::string_view bytes,
                                       const DecodeLimits& limits, bool text_elided) {
-  if (is_legacy(expected)) {
-    return corrupt_bundle(expected,
-                          "legacy (v1) records hydrate via the v1 document path, not bundles");
-  }
-  KORVEL_TRY(bundle, parse_bundle(bytes, digest, limits));
-  if (bundle.record != expected) {
-    return corrupt_bundle(expected, "bundle's embedded record differs from the expected record");
-  }
-  KORVEL_TRY(segment, unpack(bundle, text_elided));
-  auto installed = install_past_damage(db, expected, digest, segment);
-  const auto* unreadable = installed ? nullptr : installed.error().as<StorageError::Corrupt>();
-  // As an engine error, or the caller would blame the sender of the bundle.
-  if (unreadable != nullptr) return std::unexpected(peladb::DbError::io(unreadable->what));
-  return installed;
+  return hydrate(db, expected, digest, bytes, /*uses_up=*/false, limits, text_elided);
+}
+
+Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expected,
+                                      const base::ContentDigest& digest, std::string&& bytes,
+                                      const DecodeLimits& limits, bool text_elided) {
+  return hydrate(db, expected, digest, bytes, /*uses_up=*/true, limits, text_elided);
 }
 
 }  // namespace korvel::storage::cas

@@ -41,6 +41,11 @@ struct InstallSummary {
 Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expected,
                                       const base::ContentDigest& digest, std::string_view bytes,
                                       const DecodeLimits& limits = {}, bool text_elided = false);
+// The same for who has no more use for the bytes. They are freed while they are unpacked, so that a
+// large bundle is in memory once, not twice.
+Result<InstallSummary> hydrate_bundle(StorageDb& db, const SegmentRecord& expected,
+                                      const base::ContentDigest& digest, std::string&& bytes,
+                                      const DecodeLimits& limits = {}, bool text_elided = false);
 
 }  // namespace cas
 

@@ -102,7 +102,8 @@ class Bundle : public SharedStorageTest {
     put_frame_header(object, payload.size());
     object.append(payload);
     const std::vector<char> exact(object.begin(), object.end());
-    return hydrate_bundle(*other_, record_, bundle_digest(payload), {exact.data(), exact.size()});
+    return hydrate_bundle(*other_, record_, bundle_digest(payload),
+                          std::string_view(exact.data(), exact.size()));
   }
   std::string payload() const { return bytes_.substr(FRAME_HEADER_BYTES); }
 
@@ -292,7 +293,8 @@ TEST_F(Bundle, EveryTruncationAndRandomFlipsAreRefused) {
   }
   for (size_t length = 0; length < bytes_.size(); ++length) {
     const std::vector<char> exact(bytes_.data(), bytes_.data() + length);
-    ASSERT_FALSE(hydrate_bundle(*other_, record_, digest_, {exact.data(), length})) << length;
+    const std::string_view begin(exact.data(), length);
+    ASSERT_FALSE(hydrate_bundle(*other_, record_, digest_, begin)) << length;
   }
   std::mt19937 random(1);
   for (size_t at = 0; at < bytes_.size(); ++at) {
@@ -376,6 +378,17 @@ TEST_F(Bundle, IsFetchedWholeAlsoInSeveralPieces) {
   object.resize((64 << 20) + 5);
   for (size_t i = 0; i < object.size(); ++i) object[i] = static_cast<char>(i >> 12);
   EXPECT_TRUE(fetch_bundle_bytes(bucket_, {}) == object);
+}
+
+TEST_F(Bundle, IsFreedWhileItIsUnpackedByWhoHasNoMoreUseForIt) {
+  std::vector<index::IndexDocument> documents = sample_segment(5).documents;
+  for (index::IndexDocument& document : documents) document.text.append(2 << 20, ' ');
+  seal(index::SegmentBuilder::build(documents, index::ANALYZER_VERSION_DEFAULT));
+  publish();
+  std::string given = bytes_;
+  ASSERT_TRUE(hydrate_bundle(*other_, record_, digest_, std::move(given)));
+  EXPECT_TRUE(given != bytes_);
+  EXPECT_EQ(slot_contents(*other_, record_.segment), slot_contents(*db_, record_.segment));
 }
 
 TEST_F(Bundle, IsNotWrittenUnlessTheStoreMatchesTheRecord) {
