@@ -58,7 +58,7 @@ std::vector<CatalogEntry> build_catalog() {
              "generation. A prober holds the centroids and a rotation of D x D floats, so wide "
              "embeddings need more. The cache never evicts its last entry and can't be switched "
              "off. It also keeps the leaves and the unpartitioned vectors that queries have read: "
-             "vector queries are several times faster when all of them fit."),
+             "vector queries are up to 30 times faster when all of them fit."),
       flag("query.stats_strict", false,
            "Retired switch; it governs nothing. It stays in this manual so that you can see "
            "where it went. Setting it is refused."),
@@ -178,7 +178,8 @@ std::vector<CatalogEntry> build_catalog() {
              "fast there and misses nothing."),
       number("vector.ivf.nprobe", 8, U64Range{1, 65'536},
              "How many partitions of a vector index a search looks into. More finds more of the "
-             "true neighbours and takes longer."),
+             "true neighbours and takes longer. Larger segments have more partitions: raise it "
+             "with their size."),
       number("vector.ivf.secondary_multiplier", 64, U64Range{0, 4096},
              "A search for the best k re-scores k times this many candidates of its 1-bit codes "
              "with the 8-bit codes before it compares the vectors themselves; 0 disables that "
@@ -213,9 +214,9 @@ std::vector<CatalogEntry> build_catalog() {
            "refused."),
       number("write.seal_threshold", 256, U64Range{1, 1'048'576},
              "How many unsealed documents in a namespace's in-memory tail trigger a seal, and how "
-             "many one seal takes. A higher number makes larger segments and fewer of them, but "
-             "the first query after a write indexes the whole tail anew. serve --seal-threshold "
-             "overrides it."),
+             "many one seal takes. A higher number makes larger segments and fewer of them. The "
+             "first query after a write indexes only what is new of the tail. serve "
+             "--seal-threshold overrides it."),
       number("write.seal_workers", 2, U64Range{1, 8},
              "How many background workers seal tails. One namespace is sealed by one worker at a "
              "time, so more of them help only when several namespaces are written."),
@@ -279,10 +280,12 @@ std::vector<CatalogEntry> build_catalog() {
              "first thing to raise on a machine with memory to spare."),
       number("storage.segment_base_cache_mb", 192, U64Range{8, 1'048'576},
              "Budget in MiB of the cache of decoded segment bases, which every query on a "
-             "segment needs. The least recently used go first."),
+             "segment needs. A full cache takes in one new base in eight, in place of those that "
+             "were not used lately."),
       number("storage.lane_cache_mb", 32, U64Range{1, 1'048'576},
-             "Budget in MiB of the cache of decoded postings and what else belongs to single "
-             "terms. Whole segments are evicted, the least recently used first."),
+             "Budget in MiB of the cache of short lists of postings and what else belongs to "
+             "single terms. A full cache goes on serving most of what it has, and takes in new "
+             "terms slowly until the old ones are no longer asked for."),
       number("write.decisions_history", 4096, U64Range{16, 1'048'576},
              "How many recent commit decisions of writes that span namespaces are remembered. "
              "Not built yet; setting it is refused."),
