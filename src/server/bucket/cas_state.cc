@@ -12,6 +12,8 @@ namespace {
 using objstore::WriterMode;
 
 constexpr std::chrono::milliseconds FLUSH_CHECK_INTERVAL{100};
+// One upload that isn't answered must hold up no other namespace.
+constexpr size_t FLUSH_THREADS = 2;
 constexpr int BYSTANDER_READS_MAX = 4;
 
 std::optional<std::string> token_of(const BucketNamespace& found) {
@@ -53,8 +55,9 @@ CasState::CasState(CasOptions options, const base::Clock& clock, Bucket bucket,
       roots_(bucket_, tenures_, clock) {}
 
 Result<JobHandle> CasState::spawn_wal_flush() {
-  return JobHandle::start("korvel-wal-flush", FLUSH_CHECK_INTERVAL, JobHandle::FirstPass::AtOnce,
-                          [this](const StopFlag&) { flush_due(); });
+  return JobHandle::start(
+      "korvel-wal-flush", FLUSH_CHECK_INTERVAL, JobHandle::FirstPass::AtOnce,
+      [this](const StopFlag&) { flush_due(); }, FLUSH_THREADS);
 }
 
 Result<BucketNamespace> CasState::read_namespace(const std::string& name,

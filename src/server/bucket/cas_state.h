@@ -83,6 +83,10 @@ class CasState {
   Status confirm_writer(const std::string& name, uint64_t epoch) {
     return tenures_.confirm_writer(name, epoch);
   }
+  // Keeps the lease alive. Waits for nobody who is asking for it just now, and succeeds then too.
+  Status renew_writer(const std::string& name, uint64_t epoch) {
+    return tenures_.renew_writer(name, epoch);
+  }
   // Gives up the epoch but not the lease: the next ensure_writer() begins a new one.
   void end_tenure(const std::string& name, uint64_t epoch) { tenures_.end_tenure(name, epoch); }
   // Gives up both, and with them what has not been flushed.

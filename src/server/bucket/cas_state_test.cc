@@ -1,6 +1,7 @@
 #include "server/bucket/cas_state.h"
 
 #include <atomic>
+#include <latch>
 #include <thread>
 
 #include <fmt/core.h>
@@ -235,6 +236,30 @@ TEST_F(CasStateTest, FlushesAtOnceEachVouchForTheirOwnBatches) {
     }
   };
   const std::jthread writers[] = {std::jthread(write), std::jthread(write), std::jthread(write)};
+}
+
+TEST_F(CasStateTest, AnUploadThatIsNotAnsweredHoldsUpItsOwnNamespaceOnly) {
+  create(*a_, "other");
+  must(append(*a_, 1, MEMORY, 1, 1));
+  must(a_->append_wal("other", 1, MEMORY, sample_batch(1, 1, 1)));
+  clock_.advance(1s);
+  std::latch uploaded(1);
+  std::latch released(1);
+  store_->before_next("put " + WAL, [&] {
+    must(append(*a_, 1, MEMORY, 2, 2));
+    clock_.advance(1s);  // now that is due as well
+    released.wait();
+  });
+  store_->before_next_answer("put c/i/ns/other/wal/", [&] { uploaded.count_down(); });
+  const JobHandle flushes = must(a_->spawn_wal_flush());
+  uploaded.wait();
+  EXPECT_THAT(keys_under(WAL), IsEmpty());
+
+  const std::jthread writer([&] {
+    must(a_->flush_namespace("docs", 1));
+    EXPECT_EQ(identities(look()), "1.1 1.2");
+  });
+  released.count_down();
 }
 
 TEST_F(CasStateTest, MoreBatchesThanAnObjectHoldsAreSplit) {

@@ -42,9 +42,20 @@ Status Tenures::confirm_writer(const std::string& name, uint64_t epoch) {
   const auto tenure = tenures_.find(name);
   if (!tenure) return not_writer(name, "");
   KORVEL_TRY(turn, tenure->turn.lock());
-  const Term term = tenure->term();
+  return confirm_in_turn(name, *tenure, epoch);
+}
+
+Status Tenures::renew_writer(const std::string& name, uint64_t epoch) {
+  const auto tenure = tenures_.find(name);
+  if (!tenure) return not_writer(name, "");
+  KORVEL_TRY(turn, tenure->turn.try_lock());
+  return turn.native().owns_lock() ? confirm_in_turn(name, *tenure, epoch) : Status{};
+}
+
+Status Tenures::confirm_in_turn(const std::string& name, Tenure& tenure, uint64_t epoch) {
+  const Term term = tenure.term();
   if (term.epoch != epoch) return not_writer(name, term.epoch ? options_.holder : "");
-  const Result<uint64_t> current = ensure_in_turn(name, *tenure, term.commit_mode, epoch);
+  const Result<uint64_t> current = ensure_in_turn(name, tenure, term.commit_mode, epoch);
   if (current) return *current == epoch ? Status() : not_writer(name, options_.holder);
   if (current.error().is<ServerError::NotWriter>()) return std::unexpected(current.error());
   // Any other error would count against the work that asked, and a seal's would latch its

@@ -37,6 +37,8 @@ class Tenures {
 
   Result<uint64_t> ensure_writer(const std::string& name, CommitMode mode, uint64_t epoch_floor);
   Status confirm_writer(const std::string& name, uint64_t epoch);
+  // The same, but it succeeds at once if somebody is asking for the lease just now.
+  Status renew_writer(const std::string& name, uint64_t epoch);
   // Succeeds if no other epoch has begun, although the lease may have run out. Ends the tenure if
   // one has. No request while the lease is fresh.
   Status check_not_superseded(const std::string& name, uint64_t epoch);
@@ -79,6 +81,7 @@ class Tenures {
 
   Term term_of(const std::string& name) const;
   bool is_valid_for(const Term& term, std::chrono::nanoseconds duration) const;
+  Status confirm_in_turn(const std::string& name, Tenure& tenure, uint64_t epoch);
   Result<uint64_t> ensure_in_turn(const std::string& name, Tenure& tenure, CommitMode mode,
                                   uint64_t epoch_floor);
   Result<uint64_t> acquire(const std::string& name, Tenure& tenure, CommitMode mode,

@@ -91,8 +91,10 @@ void WalWriter::flush_due() {
   auto due = logs_.snapshot();
   std::erase_if(due, [&](const auto& entry) { return !is_due(entry.first, *entry.second); });
   std::ignore = bucket_.in_parallel(due.size(), [&](size_t i) {
+    const auto& [name, log] = due[i];
+    auto turn = log->flush_turn.try_lock();
     // A failure holds up no other namespace, and is due again after another interval.
-    std::ignore = flush_wal(due[i].first, *due[i].second);
+    if (turn && turn->native().owns_lock()) std::ignore = flush_in_turn(name, *log);
     return Status{};
   });
 }
@@ -133,6 +135,10 @@ Status WalWriter::discard(const std::string& name) {
 
 Status WalWriter::flush_wal(const std::string& name, Log& log) {
   KORVEL_TRY(turn, log.flush_turn.lock());
+  return flush_in_turn(name, log);
+}
+
+Status WalWriter::flush_in_turn(const std::string& name, Log& log) {
   for (bool more = true; more;) {
     KORVEL_TRY_ASSIGN(more, flush_object(name, log));
   }

@@ -29,6 +29,8 @@ class WalWriter {
 
   Status append_wal(const std::string& name, uint64_t epoch, CommitMode mode, std::string batch);
   Status flush_namespace(const std::string& name, uint64_t epoch);
+  // Leaves a namespace alone that somebody else is uploading: one upload that isn't answered must
+  // not hold up those of the others, for which another pass can run beside this one.
   void flush_due();
   Status flush_tuning(const std::string& name);
   // For a namespace that is being deleted: waits for a running upload and drops what is buffered.
@@ -61,6 +63,7 @@ class WalWriter {
   std::unique_lock<std::mutex> lock_current(const std::string& name, Log& log);
   bool is_due(const std::string& name, Log& log);
   Status flush_wal(const std::string& name, Log& log);
+  Status flush_in_turn(const std::string& name, Log& log);
   // Uploads the oldest batches that fit into one object. Returns whether that left any behind.
   Result<bool> flush_object(const std::string& name, Log& log);
   Status put_object(const std::string& name, uint64_t epoch, uint64_t seq,

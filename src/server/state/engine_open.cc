@@ -26,6 +26,8 @@ constexpr std::chrono::seconds STARTUP_HYDRATION_BUDGET{30};
 constexpr std::chrono::seconds REFRESH_INTERVAL{5};
 constexpr std::chrono::seconds HYDRATOR_INTERVAL{5};
 constexpr std::chrono::milliseconds TENURES_INTERVAL{500};
+// One answer that is lost must cost no other namespace its writer.
+constexpr size_t RENEWER_THREADS = 2;
 
 Result<std::shared_ptr<storage::StorageDb>> open_storage(const std::string& data_dir,
                                                          const EngineOptions& options) {
@@ -127,7 +129,8 @@ Engine::Parts::Parts(EngineOptions given_options, const base::Clock& given_clock
       refresh(cas ? std::make_unique<RootRefresh>(*cas, views, reconciler) : nullptr),
       renewer(cas ? std::make_unique<LeaseRenewer>(*cas, clock, views, reconciler) : nullptr),
       segments(options, *storage, bucket(), metrics),
-      seals(options, clock, cas.get(), journal, views, publisher, dedup, reconciler, segments),
+      seals(options, clock, *storage, cas.get(), journal, views, publisher, dedup, reconciler,
+            segments),
       writer(options, clock, metrics, cas.get(), journal, views, dedup, reconciler, renewer.get(),
              seals),
       namespaces(options, cas.get(), views, publisher, reconciler, seals),
@@ -186,11 +189,12 @@ Status Engine::start_jobs() {
   KORVEL_TRY_VOID(keep(JobHandle::start("korvel-hydrator", HYDRATOR_INTERVAL, AT_ONCE,
                                         [this](const StopFlag&) { hydrator_pass(); })));
   if (!is_writer_node(parts_->options)) return {};
-  KORVEL_TRY_VOID(
-      keep(JobHandle::start("korvel-lease-renewer", parts_->renewer->interval(), AT_ONCE,
-                            [this](const StopFlag&) { parts_->renewer->renew_leases(); })));
-  return keep(JobHandle::start("korvel-tenures", TENURES_INTERVAL, AT_ONCE,
-                               [this](const StopFlag&) { parts_->renewer->begin_tenures(); }));
+  KORVEL_TRY_VOID(keep(JobHandle::start(
+      "korvel-lease-renewer", parts_->renewer->interval(), AT_ONCE,
+      [this](const StopFlag&) { parts_->renewer->renew_leases(); }, RENEWER_THREADS)));
+  return keep(JobHandle::start(
+      "korvel-tenures", TENURES_INTERVAL, AT_ONCE,
+      [this](const StopFlag&) { parts_->renewer->begin_tenures(); }, RENEWER_THREADS));
 }
 
 Status Engine::start_sealer(uint64_t workers, uint64_t depth) {

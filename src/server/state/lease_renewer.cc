@@ -76,16 +76,17 @@ void LeaseRenewer::for_each(const Names& names,
 Result<bool> LeaseRenewer::renew_tenure(const std::string& name) {
   KORVEL_TRY(view, views_.find(name));
   if (!view || !view->in_tenure || may_let_go(*view)) return false;
-  const Status renewed = cas_.confirm_writer(name, view->epoch);
+  const Status renewed = cas_.renew_writer(name, view->epoch);
   if (renewed || renewed.error().is<ServerError::NotWriter>()) return renewed.has_value();
   return std::unexpected(renewed.error());
 }
 
 Status LeaseRenewer::begin_tenure(const std::string& name) {
-  KORVEL_TRY(gate, views_.write_gate(name));
+  KORVEL_TRY(gate, views_.write_gate_if_free(name));
+  if (!gate) return {};  // the next renewals find it again if that is still needed
   KORVEL_TRY(known, views_.find(name));
   if (known && !may_let_go(*known)) {
-    const Result<SharedView> view = reconciler_.writable_view(gate);
+    const Result<SharedView> view = reconciler_.writable_view(*gate);
     if (view) return {};
     const auto* refusal = view.error().as<ServerError::NotWriter>();
     // Nothing is wrong while another node writes: either this one lets go once it has seen that, or

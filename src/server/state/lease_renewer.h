@@ -3,8 +3,8 @@
 // opened. It gives back that of one that has been at rest for long, or that another node writes;
 // the next write takes the lease again.
 //
-// Threads: any, but one at a time for each of renew_leases() and begin_tenures(). Its lock is taken
-// last and held for a moment.
+// Threads: any. A pass leaves a namespace alone that somebody else is busy with, so that another
+// can run beside one that isn't answered. Its lock is taken last and held for a moment.
 #pragma once
 
 #include <chrono>

@@ -1,4 +1,6 @@
 // Which namespaces a writer keeps the leases of. reconciler_test.cc has how it does that.
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "server/testing/bucket_fixture.h"
@@ -68,6 +70,26 @@ TEST_F(LeaseRenewerTest, AFormerWriterDoesNotTakeTheLeaseBackUnasked) {
   a_.restart();
   a_->renew_leases();
   EXPECT_THAT(written_by(a_), IsEmpty());
+}
+
+TEST_F(LeaseRenewerTest, ARequestThatIsNotAnsweredHoldsUpItsOwnNamespaceOnly) {
+  for (const char* name : {"ns", "other"}) {
+    a_.create(name);
+    a_.write(name, {"a1"});
+  }
+  // Of a renewal, and of the beginning of a tenure.
+  for (const auto& [passed, request] : {std::pair(7'000ms, "put c/i/ns/ns/lease"),
+                                        std::pair(PAST_THE_LEASE, "put c/i/ns/ns/manifest")}) {
+    clock_.advance(passed);
+    store_->before_next(request, [&] {
+      std::jthread([&] { a_->renew_leases(); }).join();
+      store_->take_requests();
+      a_.write("other", {"a2"});
+      EXPECT_THAT(store_->take_requests(), IsEmpty()) << "it is the writer already";
+    });
+    a_->renew_leases();
+    EXPECT_THAT(written_by(a_), ElementsAre(Key("ns"), Key("other")));
+  }
 }
 
 TEST_F(LeaseRenewerTest, AFormerWriterWaitsWithDocumentsThatOnlyItHas) {

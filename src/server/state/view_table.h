@@ -32,6 +32,9 @@ class ViewTable {
   explicit ViewTable(const base::Clock& clock) : clock_(clock), opened_at_(clock.monotonic()) {}
 
   Result<WriteGate> write_gate(std::string_view name) { return WriteGate::enter(gates_, name); }
+  Result<std::optional<WriteGate>> write_gate_if_free(std::string_view name) {
+    return WriteGate::enter_if_free(gates_, name);
+  }
 
   // nullptr when this node has no view of that name.
   Result<SharedView> find(std::string_view name) const;
@@ -43,13 +46,13 @@ class ViewTable {
   Result<SharedView> install_view(const WriteGate& gate, NamespaceView view);
   Status remove_view(const WriteGate& gate);
 
-  // From now on the namespace takes no writes. Nothing happens to a name without a view.
-  Status latch_seal_poison(std::string_view name, std::string cause);
+  // The namespace takes no writes for as long as its tail begins with `first`, the first document
+  // that could not be sealed. Nothing happens to a name without a view.
+  Status latch_seal_poison(std::string_view name, const index::DocVersionId& first,
+                           std::string cause);
   // SealPoisoned when it is latched.
   Status check_seal_latch(std::string_view name) const;
   Result<uint64_t> latched_count() const;
-  // For a name that another node has deleted and given to a new namespace.
-  Status clear_seal_latch(const WriteGate& gate);
 
   Status note_bucket_seals(std::string_view name, std::span<const uint64_t> cluster_keys);
   // The view's cluster keys, ascending, that have had a seal within `window`. The start of the node
@@ -58,9 +61,15 @@ class ViewTable {
                                             std::chrono::nanoseconds window) const;
 
  private:
+  struct SealPoison {
+    index::DocVersionId first;
+    std::string cause;
+  };
   struct Entry {
+    bool is_latched() const;
+
     SharedView view;
-    std::optional<std::string> seal_poison;
+    std::optional<SealPoison> seal_poison;                   // the last one, which may be over
     std::map<uint64_t, std::chrono::nanoseconds> sealed_at;  // by cluster key
   };
 

@@ -13,6 +13,14 @@ Result<WriteGate> WriteGate::enter(Table& table, std::string_view name) {
   return gate;
 }
 
+Result<std::optional<WriteGate>> WriteGate::enter_if_free(Table& table, std::string_view name) {
+  WriteGate gate(table, name);
+  KORVEL_TRY(held, gate.lock_->mutex.try_lock());
+  if (!held.native().owns_lock()) return std::nullopt;
+  gate.held_.emplace(std::move(held));
+  return std::optional(std::move(gate));
+}
+
 WriteGate::~WriteGate() {
   if (!lock_) return;
   held_.reset();

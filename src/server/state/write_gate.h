@@ -25,6 +25,8 @@ class WriteGate {
 
   // Waits for the gate.
   static Result<WriteGate> enter(Table& table, std::string_view name);
+  // None if somebody holds it.
+  static Result<std::optional<WriteGate>> enter_if_free(Table& table, std::string_view name);
 
   WriteGate(WriteGate&&) = default;
   WriteGate& operator=(WriteGate&&) = delete;
