@@ -61,7 +61,7 @@ struct ServerErrorKinds {
   struct RootRaced {
     std::string namespace_name;
   };
-  // A background seal has failed; the namespace takes no writes until the process restarts.
+  // A background seal has failed; the namespace takes no writes until a later one succeeds.
   struct SealPoisoned {
     std::string namespace_name;
     std::string cause;

@@ -242,8 +242,6 @@ Result<std::vector<TailDoc>> Reconciler::surviving_journal(const WriteGate& gate
   doubts_.forget_through_epoch(gate, deleted_epoch);
   KORVEL_TRY_VOID(journal_.prune(gate.name(), {.epoch_max = deleted_epoch}));
   std::erase_if(docs, [&](const TailDoc& doc) { return epoch_of(doc) <= deleted_epoch; });
-  KORVEL_TRY(local, views_.find(gate.name()));
-  if (local && local->epoch <= deleted_epoch) KORVEL_TRY_VOID(views_.clear_seal_latch(gate));
   return docs;
 }
 

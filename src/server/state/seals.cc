@@ -14,12 +14,16 @@
 #include "server/bucket/cas_state.h"
 #include "server/state/time_bucket.h"
 #include "server/view/tail_vectors.h"
+#include "storage/bundle/damaged_tables.h"
+#include "storage/database/storage_db.h"
 #include "storage/format/vector_values.h"
 
 namespace korvel::server {
 namespace {
 
 constexpr uint64_t SEALS_PER_COMPACTION = 16;
+// Each try comes across one damaged table or more.
+constexpr int BUILD_TRIES_MAX = 10;
 constexpr double NEWEST_RATE_WEIGHT = 0.25;
 constexpr uint64_t FIELD_BYTES_PER_TEXT_BYTE = 4;
 
@@ -55,6 +59,11 @@ size_t count_for_segment(std::span<const TailDoc* const> docs,
   return count;
 }
 
+bool is_shut_out(const ServerError& error) {
+  const auto* failed = error.as<ServerError::Storage>();
+  return failed != nullptr && failed->cause.is<storage::StorageError::SegmentNotFound>();
+}
+
 }  // namespace
 
 bool is_seal_due(const Tail& tail, const EngineOptions& options) {
@@ -73,11 +82,12 @@ std::unexpected<Seals::Failure> Seals::Failure::transient(ServerError error) {
   return std::unexpected(std::move(failure));
 }
 
-Seals::Seals(const EngineOptions& options, const base::Clock& clock, CasState* cas,
-             TailJournal& journal, ViewTable& views, Publisher& publisher, DedupTable& dedup,
-             Reconciler& reconciler, SegmentWriter& segments)
+Seals::Seals(const EngineOptions& options, const base::Clock& clock, storage::StorageDb& storage,
+             CasState* cas, TailJournal& journal, ViewTable& views, Publisher& publisher,
+             DedupTable& dedup, Reconciler& reconciler, SegmentWriter& segments)
     : options_(options),
       clock_(clock),
+      storage_(storage),
       cas_(cas),
       journal_(journal),
       views_(views),
@@ -96,7 +106,8 @@ Status Seals::start_sealer(uint64_t workers, uint64_t depth) {
 Status Seals::seal(const std::string& name) {
   KORVEL_TRY(turn, take_turn(name));
   if (!turn) return {};
-  const Outcome<void> sealed = seal_in_turn(name);
+  Span span;
+  const Outcome<void> sealed = seal_in_turn(name, span);
   if (!sealed) return std::unexpected(sealed.error().error);
   return {};
 }
@@ -106,12 +117,16 @@ void Seals::seal_in_background(const std::string& name) {
   // the latching of a new namespace.
   const Result<SealTurns::Turn> turn = take_turn(name);
   if (turn && !*turn) return;
-  const Outcome<void> sealed = turn ? seal_in_turn(name) : std::unexpected(turn.error());
+  Span span;
+  const Outcome<void> sealed = turn ? seal_in_turn(name, span) : std::unexpected(turn.error());
   if (sealed) return;
   const std::string cause = sealed.error().error.message();
-  if (sealed.error().lasting) (void)views_.latch_seal_poison(name, cause);
+  // Once the seal is published, the tail begins with other documents, and this latches nothing.
+  if (sealed.error().lasting && !span.docs.empty())
+    (void)views_.latch_seal_poison(name, span.docs.front()->identity, cause);
+  const bool is_latched = !views_.check_seal_latch(name);
   base::log_event(base::LogLevel::Error, "server", "background seal failed",
-                  {{"namespace", name}, {"error", cause}, {"poisoned", sealed.error().lasting}});
+                  {{"namespace", name}, {"error", cause}, {"poisoned", is_latched}});
   fmt::print(stderr, "korvel: background seal of {} failed: {}\n", name, cause);
 }
 
@@ -128,13 +143,13 @@ Result<SealTurns::Turn> Seals::take_turn(const std::string& name) {
           base::duration_text(std::chrono::nanoseconds(options_.seal_wait).count()))});
 }
 
-Seals::Outcome<void> Seals::seal_in_turn(const std::string& name) {
+Seals::Outcome<void> Seals::seal_in_turn(const std::string& name, Span& span) {
   const std::chrono::nanoseconds started_at = clock_.monotonic();
-  KORVEL_TRY(span, choose_span(name));
+  KORVEL_TRY_ASSIGN(span, choose_span(name));
   if (span.docs.empty()) return {};
 
   SealTurns::Permit permit = turns_.take_permit();
-  KORVEL_TRY(built, build(name, span));
+  KORVEL_TRY(built, build_past_damage(name, span));
   KORVEL_TRY(watermark, publish(name, span, built));
   permit.reset();
   if (!watermark) return {};
@@ -171,6 +186,22 @@ size_t Seals::choose_count(const NamespaceView& view) const {
     if (!write || write->last == last) return count;
     wanted = std::min(count + (write->last.log_position - last.log_position), tail.size());
     if (wanted == count) return count;
+  }
+}
+
+// Also a repair that another thread makes stops a seal: it shuts everybody out for a moment, and
+// may drop what the seal has just stored.
+Seals::Outcome<Seals::Built> Seals::build_past_damage(const std::string& name, const Span& span) {
+  for (int tries = 1;; ++tries) {
+    const uint64_t dropped_before = storage_.dropped_tables();
+    Result<Built> built = build(name, span);
+    if (built || cas_ == nullptr || tries == BUILD_TRIES_MAX) return built;
+    // Waits for the other repair.
+    const auto repaired = storage::cas::drop_damaged_tables(storage_);
+    if (storage_.dropped_tables() != dropped_before || is_shut_out(built.error())) continue;
+    // Readers leave, and then the next seal can repair it.
+    if (!repaired && storage::is_busy(repaired.error())) return Failure::transient(built.error());
+    return built;
   }
 }
 

@@ -28,9 +28,9 @@ bool is_seal_due(const Tail& tail, const EngineOptions& options);
 
 class Seals {
  public:
-  Seals(const EngineOptions& options, const base::Clock& clock, CasState* cas, TailJournal& journal,
-        ViewTable& views, Publisher& publisher, DedupTable& dedup, Reconciler& reconciler,
-        SegmentWriter& segments);
+  Seals(const EngineOptions& options, const base::Clock& clock, storage::StorageDb& storage,
+        CasState* cas, TailJournal& journal, ViewTable& views, Publisher& publisher,
+        DedupTable& dedup, Reconciler& reconciler, SegmentWriter& segments);
 
   // Once, before any other call.
   Status start_sealer(uint64_t workers, uint64_t depth);
@@ -38,7 +38,8 @@ class Seals {
   // Also succeeds without sealing: when the tail is empty, when another seal of the namespace was
   // running and has ended in time, and when the tail was replaced under it.
   Status seal(const std::string& name);
-  // Whether a worker will seal it. If that fails for good, the namespace is latched.
+  // Whether a worker will seal it. If that fails for good, the namespace is latched until a later
+  // seal succeeds.
   bool enqueue_seal(const std::string& name) { return sealer_ && sealer_->enqueue_seal(name); }
 
   SealTurns& turns() { return turns_; }
@@ -77,11 +78,13 @@ class Seals {
   // nullptr: another seal had the turn, and has ended.
   Result<SealTurns::Turn> take_turn(const std::string& name);
   void seal_in_background(const std::string& name);
-  Outcome<void> seal_in_turn(const std::string& name);
+  // `span` becomes what it seals.
+  Outcome<void> seal_in_turn(const std::string& name, Span& span);
   Outcome<SharedView> writable_view(const WriteGate& gate);
   Outcome<Span> choose_span(const std::string& name);
   // How many documents to seal from the front of the tail.
   size_t choose_count(const NamespaceView& view) const;
+  Outcome<Built> build_past_damage(const std::string& name, const Span& span);
   Result<Built> build(const std::string& name, const Span& span);
   // None when the span is no longer the front of the tail.
   Outcome<std::optional<Watermark>> publish(const std::string& name, const Span& span,
@@ -92,6 +95,7 @@ class Seals {
 
   const EngineOptions& options_;
   const base::Clock& clock_;
+  storage::StorageDb& storage_;
   CasState* const cas_;
   TailJournal& journal_;
   ViewTable& views_;

@@ -1,4 +1,4 @@
-// Seals, the sealer and the sweep of a node without a bucket.
+// Seals, the sealer and the sweep.
 #include <future>
 #include <thread>
 
@@ -9,9 +9,11 @@
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
 #include "server/testing/hooked_clock.h"
+#include "server/testing/two_nodes_fixture.h"
 #include "server/view/tail_journal.h"
 #include "storage/database/metadata_batch.h"
 #include "storage/format/vector_values.h"
+#include "storage/testing/unreadable_table.h"
 
 namespace korvel::server {
 namespace {
@@ -194,6 +196,58 @@ TEST_F(SealsTest, TheSweepAddsNoSmallSegmentsToAThousandThatNothingMerges) {
   EXPECT_EQ(tail_after_rest(), 1);
   must(node_->set_retention("ns", 1'000'000, 0));
   EXPECT_EQ(tail_after_rest(), 0);
+}
+
+class BucketSealsTest : public TwoNodesTest {
+ protected:
+  static constexpr const char* PUT_BUNDLE = "put c/i/segments/";
+
+  double latched_count() { return must(a_->stats_snapshot()).at("seal_poisoned_namespaces"); }
+};
+
+TEST_F(BucketSealsTest, ASealThatSucceedsLiftsTheLatch) {
+  a_.options().seal_threshold = 4;
+  a_.restart();
+  a_.create("ns", CommitMode::S3);
+  must(a_->start_sealer(1, 1));
+  store_->fail_next(PUT_BUNDLE);
+  a_.write("ns", numbered_ids("d", 4));
+  while (latched_count() == 0) std::this_thread::sleep_for(1ms);
+  EXPECT_TRUE(fails_as<ServerError::SealPoisoned>(a_->write(sample_write("ns", {"refused"}))));
+  a_.seal_all("ns");
+  EXPECT_EQ(latched_count(), 0);
+
+  // Nor does a failure latch that comes after the publication.
+  a_.restart();
+  must(a_->start_sealer(1, 1));
+  a_.write("ns", {"d4"});
+  store_->fail_next("list c/i/ns/ns/wal/");
+  a_.write("ns", numbered_ids("d", 3, 5));
+  while (!a_.view("ns")->tail.empty()) std::this_thread::sleep_for(1ms);
+  must(a_->seal("ns"));  // waits for the end of the other
+  EXPECT_EQ(latched_count(), 0);
+  a_.write("ns", {"d8"});
+  EXPECT_EQ(in_bucket(), numbered_ids("d", 9));
+}
+
+TEST_F(BucketSealsTest, DamagedTablesStopNoSeal) {
+  a_.create("ns", CommitMode::Memory);
+  for (const std::string& id : numbered_ids("d", 8)) write_segment(a_, {id});
+  DocIds written = numbered_ids("d", 8);
+  for (const std::string lane : {"d_doc", "t_post", "t_imp"}) {
+    SCOPED_TRACE(lane);
+    a_.write("ns", {lane});
+    written.push_back(lane);
+    // What this leaves behind has no bundle, and nothing lists it.
+    store_->fail_next(PUT_BUNDLE);
+    EXPECT_FALSE(a_->seal("ns"));
+    ASSERT_TRUE(a_->storage().flush_and_compact_data());
+    storage::flip_a_byte_of(storage::table_of_lane(a_.directory(), lane));
+    must(a_->seal("ns"));
+    a_->hydrator_pass();
+    EXPECT_EQ(a_.exported_ids("ns"), written);
+  }
+  EXPECT_EQ(in_bucket(), written);
 }
 
 // Every acknowledged document is there exactly once at every moment, in the tail or sealed.

@@ -8,6 +8,7 @@
 #include "base/result.h"
 #include "server/bucket/obj_store_storage.h"
 #include "storage/bundle/bundle_publish.h"
+#include "storage/database/segment_markers.h"
 #include "storage/seal/segment_seal.h"
 
 namespace korvel::server {
@@ -66,6 +67,14 @@ Result<NewSegment> SegmentWriter::upload(storage::Result<storage::SegmentRecord>
   }
   NewSegment segment{{std::move(*stored)}, std::move(hold)};
   if (bucket_ != nullptr) {
+    // Before it has a bundle, a repair of the store may have taken it for a leftover.
+    const storage::SegmentRef& slot = segment.sealed.record.segment;
+    KORVEL_TRY(pin, storage::SlotPin::acquire(storage_.slots(), slot));
+    KORVEL_TRY(descriptor, storage::writer::read_base_descriptor(storage_, slot));
+    if (!descriptor) {
+      return std::unexpected(storage::StorageError(storage::StorageError::SegmentNotFound{
+          slot.namespace_name, slot.cluster_key, slot.segment}));
+    }
     ObjStoreStorage tier(*bucket_);
     KORVEL_TRY(bundle, storage::cas::encode_bundle(tier, storage_, segment.sealed.record));
     segment.sealed.bundle = bundle.digest;

@@ -9,6 +9,11 @@
 
 namespace korvel::server {
 
+bool ViewTable::Entry::is_latched() const {
+  return seal_poison && !view->tail.empty() &&
+         view->tail.docs().front()->identity == seal_poison->first;
+}
+
 Result<SharedView> ViewTable::find(std::string_view name) const {
   KORVEL_TRY(guard, lock_.lock_shared());
   const auto found = entries_.find(name);
@@ -40,31 +45,25 @@ Status ViewTable::remove_view(const WriteGate& gate) {
   return {};
 }
 
-Status ViewTable::latch_seal_poison(std::string_view name, std::string cause) {
+Status ViewTable::latch_seal_poison(std::string_view name, const index::DocVersionId& first,
+                                    std::string cause) {
   KORVEL_TRY(guard, lock_.lock());
   if (const auto found = entries_.find(name); found != entries_.end())
-    found->second.seal_poison = std::move(cause);
+    found->second.seal_poison = {first, std::move(cause)};
   return {};
 }
 
 Status ViewTable::check_seal_latch(std::string_view name) const {
   KORVEL_TRY(guard, lock_.lock_shared());
   const auto found = entries_.find(name);
-  if (found == entries_.end() || !found->second.seal_poison) return {};
-  return std::unexpected(ServerError::SealPoisoned{found->first, *found->second.seal_poison});
+  if (found == entries_.end() || !found->second.is_latched()) return {};
+  return std::unexpected(ServerError::SealPoisoned{found->first, found->second.seal_poison->cause});
 }
 
 Result<uint64_t> ViewTable::latched_count() const {
   KORVEL_TRY(guard, lock_.lock_shared());
-  return std::ranges::count_if(
-      entries_, [](const auto& named) { return named.second.seal_poison.has_value(); });
-}
-
-Status ViewTable::clear_seal_latch(const WriteGate& gate) {
-  KORVEL_TRY(guard, lock_.lock());
-  if (const auto found = entries_.find(gate.name()); found != entries_.end())
-    found->second.seal_poison.reset();
-  return {};
+  return std::ranges::count_if(entries_,
+                               [](const auto& named) { return named.second.is_latched(); });
 }
 
 Status ViewTable::note_bucket_seals(std::string_view name, std::span<const uint64_t> cluster_keys) {

@@ -2,6 +2,7 @@
 
 #include <mutex>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -28,15 +29,10 @@ Result<SlotRange> slots_of(const peladb::DamagedTable& table) {
 }
 
 // The segments that count as here; none at all where one of them could not be rebuilt.
-Result<std::optional<std::vector<SegmentRef>>> find_bundled(const StorageDb& db,
-                                                            const SlotRange& slots) {
-  // Those of the first format have neither descriptor nor bundle: only manifests tell of them.
-  KORVEL_TRY(lists_first_format, writer::any_listed(db, [&](const SegmentRecord& listed) {
-               return is_legacy(listed) && slots.first <= listed.segment &&
-                      listed.segment <= slots.last;
-             }));
-  if (lists_first_format) return std::nullopt;
+Result<std::optional<std::vector<SegmentRef>>> find_replaceable(const StorageDb& db,
+                                                                const SlotRange& slots) {
   std::vector<SegmentRef> segments;
+  std::unordered_set<SegmentRef> without_bundle;
   peladb::DbIterator scan =
       scan_range(db, db.cf().m_meta,
                  {keys::base_descriptor_key(slots.first),
@@ -45,10 +41,17 @@ Result<std::optional<std::vector<SegmentRef>>> find_bundled(const StorageDb& db,
     KORVEL_TRY(decoded,
                keys::decode_segment_prefix(scan.key().substr(keys::BASE_DESCRIPTOR_V2.size())));
     KORVEL_TRY(bundle, read_bundle_mapping(db, decoded.segment));
-    if (!bundle) return std::nullopt;
+    if (!bundle) without_bundle.insert(decoded.segment);
     segments.push_back(std::move(decoded.segment));
   }
   KORVEL_TRY_VOID(check_scan_complete(scan.status()));
+  // Those of the first format have neither descriptor nor bundle: only manifests tell of them.
+  KORVEL_TRY(
+      lists_one_without, writer::any_listed(db, [&](const SegmentRecord& listed) {
+        return without_bundle.contains(listed.segment) ||
+               (is_legacy(listed) && slots.first <= listed.segment && listed.segment <= slots.last);
+      }));
+  if (lists_one_without) return std::nullopt;
   return segments;
 }
 
@@ -68,10 +71,10 @@ Status delete_records(StorageDb& db, const std::vector<SegmentRef>& segments) {
 Status drop(StorageDb& db, const peladb::ColumnFamilyRef& family,
             const peladb::DamagedTable& table) {
   KORVEL_TRY(slots, slots_of(table));
-  KORVEL_TRY(candidates, find_bundled(db, slots));
+  KORVEL_TRY(candidates, find_replaceable(db, slots));
   if (!candidates) return {};  // before anybody is disturbed
   KORVEL_TRY(alone, SlotRangeExclusion::acquire(db.slots(), slots.first, slots.last));
-  KORVEL_TRY(segments, find_bundled(db, slots));
+  KORVEL_TRY(segments, find_replaceable(db, slots));
   if (!segments) return {};
   // The records first: wherever the process ends, no segment counts as here that lacks a part.
   KORVEL_TRY_VOID(delete_records(db, *segments));
