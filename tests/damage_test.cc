@@ -29,19 +29,25 @@ void damage(const Node& node, const std::string& lane) {
   table.seekp(middle).put(static_cast<char>(byte ^ 1));
 }
 
-TEST(DamageTest, SegmentsComeBackFromTheBucketByThemselves) {
-  constexpr int DOCUMENTS = 60;
+TEST(DamageTest, SegmentsComeBackFromTheBucketAndWritesGoOn) {
   const base::TempDir bucket;
   Node node({.bucket_url = "file://" + bucket.path(), .flags = {"--seal-threshold", "10"}});
-  for (const std::string name : {"docs", "others"}) {
-    must(node.client().create_namespace(fmt::format("name: '{}'", name)));
-    for (int i = 0; i < DOCUMENTS; ++i) {
-      must(node.client().write(
-          fmt::format("namespace: '{}' documents {{ doc_id: 'd{}' text: 'The old pump number {}.' "
-                      "vector: [1, {}] fields {{ key: 'n' value: '{}' }} }}",
-                      name, i, i, i, i % 3)));
+  const std::string namespaces[] = {"docs", "others"};
+  int documents = 0;
+  const auto write_more = [&](int count) {
+    for (const int end = documents + count; documents < end; ++documents) {
+      for (const std::string& name : namespaces) {
+        const std::string request = fmt::format(
+            "namespace: '{}' mutation_id: 'm{}' documents {{ doc_id: 'd{}' text: 'The old pump "
+            "number {}.' vector: [1, {}] fields {{ key: 'n' value: '{}' }} }}",
+            name, documents, documents, documents, documents, documents % 3);
+        ASSERT_TRUE(eventually([&] { return node.client().write(request).has_value(); })) << name;
+      }
     }
-  }
+  };
+  for (const std::string& name : namespaces)
+    must(node.client().create_namespace(fmt::format("name: '{}'", name)));
+  write_more(60);
   ASSERT_TRUE(eventually([&] { return node.gauge("tail_docs") == 0; }));
 
   // Every document, by each of the ways that read another lane.
@@ -50,13 +56,13 @@ TEST(DamageTest, SegmentsComeBackFromTheBucketByThemselves) {
          {"terms: 'pump'", "terms: ['old', 'pump'] selection: 2", "vector: [1, 5]",
           "terms: 'pump' filters { field: 'n' value: '1' }"}) {
       const auto answer =
-          node.client().query(fmt::format("namespace: '{}' {} k: {}", name, query, DOCUMENTS));
-      const int expected = query.contains("filters") ? DOCUMENTS / 3 : DOCUMENTS;
+          node.client().query(fmt::format("namespace: '{}' {} k: {}", name, query, documents));
+      const int expected = query.contains("filters") ? documents / 3 : documents;
       if (!answer || answer->receipt().segments_dropped() != 0 || answer->hits_size() != expected)
         return false;
     }
     const auto exported = node.client().export_documents(name);
-    return exported && exported->size() == DOCUMENTS;
+    return exported && exported->size() == static_cast<size_t>(documents);
   };
   ASSERT_TRUE(is_complete("docs"));
   for (const std::string lane : {"d_doc", "t_post", "s_pass"}) {
@@ -64,7 +70,8 @@ TEST(DamageTest, SegmentsComeBackFromTheBucketByThemselves) {
     node.kill();
     damage(node, lane);
     node.start();
-    for (const std::string name : {"docs", "others"})
+    write_more(30);
+    for (const std::string& name : namespaces)
       ASSERT_TRUE(eventually([&] { return is_complete(name); })) << name;
   }
   EXPECT_THAT(node.err(), HasSubstr("rebuilding from bundle"));

@@ -61,7 +61,9 @@ TEST_P(RetentionTest, ASealOfExpiredDocumentsLeavesNone) {
   constexpr uint64_t TTL_MS = 5000;
   a_.options().bucket_width_ms = 1000;
   seal_at(100);
-  must(a_->write(six_documents("ns")));
+  // A new tenure seals only whole writes of this one.
+  must(write_flushed(a_, numbered_ids("d", 4)));
+  must(write_flushed(a_, numbered_ids("d", 2, 4)));
   must(a_->set_retention("ns", TTL_MS, 0));
   let_leases_lapse();
   seal_at(4);

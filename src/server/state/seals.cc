@@ -22,7 +22,7 @@ namespace korvel::server {
 namespace {
 
 constexpr uint64_t SEALS_PER_COMPACTION = 16;
-// Each try comes across one damaged table or more.
+// Each but the first follows a repair.
 constexpr int BUILD_TRIES_MAX = 10;
 constexpr double NEWEST_RATE_WEIGHT = 0.25;
 constexpr uint64_t FIELD_BYTES_PER_TEXT_BYTE = 4;
@@ -59,6 +59,8 @@ size_t count_for_segment(std::span<const TailDoc* const> docs,
   return count;
 }
 
+// Whether another thread's repair of the store kept the seal out of its slot for a moment, or has
+// dropped what it had just stored.
 bool is_shut_out(const ServerError& error) {
   const auto* failed = error.as<ServerError::Storage>();
   return failed != nullptr && failed->cause.is<storage::StorageError::SegmentNotFound>();
@@ -189,17 +191,18 @@ size_t Seals::choose_count(const NamespaceView& view) const {
   }
 }
 
-// Also a repair that another thread makes stops a seal: it shuts everybody out for a moment, and
-// may drop what the seal has just stored.
 Seals::Outcome<Seals::Built> Seals::build_past_damage(const std::string& name, const Span& span) {
   for (int tries = 1;; ++tries) {
     const uint64_t dropped_before = storage_.dropped_tables();
     Result<Built> built = build(name, span);
     if (built || cas_ == nullptr || tries == BUILD_TRIES_MAX) return built;
-    // Waits for the other repair.
+    if (is_shut_out(built.error())) {
+      const std::lock_guard repair_is_over(storage_.repair_mutex());
+      continue;
+    }
     const auto repaired = storage::cas::drop_damaged_tables(storage_);
-    if (storage_.dropped_tables() != dropped_before || is_shut_out(built.error())) continue;
-    // Readers leave, and then the next seal can repair it.
+    if (storage_.dropped_tables() != dropped_before) continue;
+    // Once the readers have left, the next seal can repair it.
     if (!repaired && storage::is_busy(repaired.error())) return Failure::transient(built.error());
     return built;
   }
