@@ -11,7 +11,9 @@
 #include "storage/bundle/bundle_mapping.h"
 #include "storage/bundle/bundle_publish.h"
 #include "storage/database/range_scan.h"
+#include "storage/database/region_manifest.h"
 #include "storage/database/segment_markers.h"
+#include "storage/format/metadata_keys.h"
 #include "storage/testing/memory_tier.h"
 #include "storage/testing/sample_segment.h"
 #include "storage/testing/slot_contents.h"
@@ -114,9 +116,13 @@ TEST_F(DamagedTables, AreReplacedWhereverTheTextsAreToBe) {
   }
 }
 
-TEST_F(DamagedTables, StayWhereASegmentHasNoBundleOrAReader) {
+TEST_F(DamagedTables, StayWhereAListedSegmentHasNoBundleOrOneHasAReader) {
   const SegmentRecord unpublished =
       store_segment(*db_, "docs", 1, sample_segment(100).index).value();
+  RegionManifest manifest;
+  manifest.namespaces.push_back({.name = "docs", .segments = {unpublished}});
+  ASSERT_TRUE(
+      db_->write(db_->cf().m_meta, keys::manifest_key(1), region_manifest::encode(manifest)));
   ASSERT_TRUE(db_->flush_and_compact_data());
   damage("t_pos");
   const auto refused = install(segments_[0]);
@@ -127,13 +133,15 @@ TEST_F(DamagedTables, StayWhereASegmentHasNoBundleOrAReader) {
     EXPECT_TRUE(writer::read_base_descriptor(*db_, segment.record.segment).value());
   }
 
-  ASSERT_TRUE(write_bundle_mapping(*db_, unpublished.segment, segments_[0].digest));
+  // Now it is what a failed seal has left behind.
+  ASSERT_TRUE(db_->remove(db_->cf().m_meta, keys::manifest_key(1)));
   auto reader = open_reader(*db_, segments_[1].record.segment);
   EXPECT_TRUE(is_busy(drop_damaged_tables(*db_).error()));
   EXPECT_TRUE(writer::read_base_descriptor(*db_, segments_[1].record.segment).value());
   reader.reset();
   EXPECT_EQ(drop_damaged_tables(*db_), 1u);
   EXPECT_EQ(drop_damaged_tables(*db_), 0u);
+  EXPECT_FALSE(writer::read_base_descriptor(*db_, unpublished.segment).value());
   EXPECT_TRUE(install(segments_[1]));
   EXPECT_TRUE(is_here(segments_[1]));
   EXPECT_TRUE(is_here(segments_[2]));
