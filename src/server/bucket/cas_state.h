@@ -22,7 +22,8 @@
 //  - Leave no document in the tail that is numbered below the next_position being published.
 //  - Publish first, then checkpoint and prune the journal, again only up to the own epoch.
 //
-// Threads: any. It starts none that outlives a call; the owner runs flush_due() as a job.
+// Threads: any. It starts none that outlives a call, but for those that read leases for holders();
+// the owner runs flush_due() as a job.
 #pragma once
 
 #include <chrono>
@@ -96,11 +97,8 @@ class CasState {
   bool holds_lease(const std::string& name) const { return tenures_.holds_lease(name); }
   std::vector<LeasedNamespace> leased_namespaces() const { return tenures_.leased_namespaces(); }
 
-  // The holder of the lease, live or not, as read within the last half of a lease time.
-  Result<std::optional<std::string>> writer_holder(const std::string& name) {
-    return holders_.writer_holder(name);
-  }
-  void forget_holder(const std::string& name) { holders_.forget_holder(name); }
+  // As read within the last half of a lease time.
+  HolderCache& holders() { return holders_; }
 
   // `batch` is a tail record whose documents carry `epoch`. In s3 mode success means that they are
   // safe, and any failure ends the tenure. In memory mode the batch is buffered.

@@ -143,16 +143,16 @@ TEST_F(CasStateTest, AReleasedLeaseIsFreeAtOnceAndItsBufferAbandoned) {
 }
 
 TEST_F(CasStateTest, TheHolderIsRememberedForHalfALease) {
-  EXPECT_EQ(must(b_->writer_holder("docs")), "a");
+  EXPECT_EQ(must(b_->holders().writer_holder("docs")), "a");
   must(a_->release_writer("docs"));
   must(b_->ensure_writer("docs", S3, 0));
   clock_.advance(4999ms);
-  EXPECT_EQ(must(b_->writer_holder("docs")), "a");
+  EXPECT_EQ(must(b_->holders().writer_holder("docs")), "a");
   clock_.advance(1ms);
-  EXPECT_EQ(must(b_->writer_holder("docs")), "b");
+  EXPECT_EQ(must(b_->holders().writer_holder("docs")), "b");
   must(store_->remove("c/i/ns/docs/lease"));
-  b_->forget_holder("docs");
-  EXPECT_EQ(must(b_->writer_holder("docs")), std::nullopt);
+  b_->holders().forget_holder("docs");
+  EXPECT_EQ(must(b_->holders().writer_holder("docs")), std::nullopt);
 }
 
 // The log

@@ -6,7 +6,7 @@
 
 #include "base/log.h"
 #include "base/result.h"
-#include "server/bucket/holder_cache.h"
+#include "server/bucket/cas_state.h"
 #include "server/common/engine_call.h"
 #include "server/fanout/late_hydrations.h"
 #include "server/fanout/peer_work.h"
@@ -155,8 +155,9 @@ class ExecutionRounds {
   // After a refusal of the tail. It stays unsearched unless the lease names another holder by now.
   void follow_the_lease() {
     const std::string& name = query_.view->name;
-    query_.writers.forget_holder(name);
-    const auto holder = query_.writers.writer_holder(name).value_or(std::nullopt);
+    HolderCache& holders = engine_.cas()->holders();
+    holders.forget_holder(name);
+    const auto holder = holders.writer_holder(name).value_or(std::nullopt);
     if (!holder || holder == tail_holder_) return;
     base::log_event(LogLevel::Info, "server", "tail refused by a stale holder; re-routing",
                     {{"namespace", name}, {"refused", *tail_holder_}, {"holder", *holder}});

@@ -55,8 +55,9 @@ Result<std::vector<UnitDigest>> sealed_digests(const Repeated<std::string>& unit
 // Reads the lease only when this node is not sure of holding it. One that can't be read says no.
 bool another_node_writes(CasState* cas, const std::string& name) {
   if (cas == nullptr || cas->holds_lease(name)) return false;
-  cas->forget_holder(name);  // the coordinator has come here by a lease that may have been old
-  const auto holder = cas->writer_holder(name).value_or(std::nullopt);
+  cas->holders().forget_holder(
+      name);  // the coordinator has come here by a lease that may have been old
+  const auto holder = cas->holders().writer_holder(name).value_or(std::nullopt);
   return holder && *holder != cas->options().holder;
 }
 

@@ -7,7 +7,6 @@
 #include "planner/term_expansion.h"
 #include "planner/unit_lowering.h"
 #include "server/bucket/cas_state.h"
-#include "server/bucket/holder_cache.h"
 #include "server/bucket/membership.h"
 #include "server/fanout/unit_index.h"
 #include "server/query/parsed_query.h"
@@ -25,10 +24,9 @@ using coordinator::UnitDigest;
 
 // A writer that isn't among the live nodes has just joined them if its lease is live, else it is
 // dead. To wait for that one would cost each query seconds.
-WriterHint find_writer(const CasState& cas, HolderCache& writers, const Members& members,
-                       const std::string& name) {
+WriterHint find_writer(CasState& cas, const Members& members, const std::string& name) {
   if (cas.holds_lease(name)) return {};
-  auto writer = writers.writer(name);
+  auto writer = cas.holders().writer(name);
   if (!writer) return {.out_of_reach = true};
   if (!*writer || (*writer)->address == cas.options().holder) return {};
   if ((*writer)->lapsed && !members.has_address((*writer)->address)) return {.out_of_reach = true};
@@ -110,10 +108,9 @@ bool has_live_peers(Engine& engine) {
                              [&](const NodeRecord& live) { return live.node != engine.node_id(); });
 }
 
-Result<PreparedQuery> prepare_query(Engine& engine, HolderCache& writers, SharedView view,
-                                    const QueryParams& params) {
+Result<PreparedQuery> prepare_query(Engine& engine, SharedView view, const QueryParams& params) {
   Members members(engine.membership()->live_nodes(), engine.node_id());
-  WriterHint writer = find_writer(*engine.cas(), writers, members, view->name);
+  WriterHint writer = find_writer(*engine.cas(), members, view->name);
   KORVEL_TRY(local, writer.address ? engine.units().open_segments(*view)
                                    : engine.units().open_units(*view));
   KORVEL_TRY(plan, plan_for_all_nodes(*view, local, params, engine.options().ivf_nprobe));
@@ -135,8 +132,7 @@ Result<PreparedQuery> prepare_query(Engine& engine, HolderCache& writers, Shared
                        .sealed_segments = std::move(sealed),
                        .missing_segments = std::move(missing),
                        .members = std::move(members),
-                       .writer_hint = std::move(writer),
-                       .writers = writers};
+                       .writer_hint = std::move(writer)};
 }
 
 }  // namespace korvel::server::fanout

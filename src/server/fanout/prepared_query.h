@@ -18,8 +18,7 @@
 
 namespace korvel::server {
 class Engine;
-class HolderCache;
-}  // namespace korvel::server
+}
 
 namespace korvel::server::fanout {
 
@@ -40,15 +39,13 @@ struct PreparedQuery {
   std::vector<base::ContentDigest> missing_segments;  // those that are not among the local units
   Members members;
   WriterHint writer_hint;
-  HolderCache& writers;
 };
 
 // Whether a query has anybody to fan out to.
 bool has_live_peers(Engine& engine);
 
-// On a node with a bucket. Refuses a query that would fail on every unit. `writers` and `params`
-// must outlive the result.
-Result<PreparedQuery> prepare_query(Engine& engine, HolderCache& writers, SharedView view,
-                                    const QueryParams& params);
+// On a node with a bucket. Refuses a query that would fail on every unit. `params` must outlive the
+// result.
+Result<PreparedQuery> prepare_query(Engine& engine, SharedView view, const QueryParams& params);
 
 }  // namespace korvel::server::fanout

@@ -5,7 +5,6 @@
 
 #include "base/log_span.h"
 #include "base/result.h"
-#include "server/bucket/cas_state.h"
 #include "server/common/server_metrics.h"
 #include "server/fanout/execution_rounds.h"
 #include "server/fanout/peers.h"
@@ -49,14 +48,7 @@ QueryCoordinator::QueryCoordinator(Engine& engine)
     : QueryCoordinator(engine, make_network_peers()) {}
 
 QueryCoordinator::QueryCoordinator(Engine& engine, std::shared_ptr<Peers> peers)
-    : engine_(engine), peers_(std::move(peers)), hydrations_(engine.residency()) {
-  if (CasState* cas = engine.cas())
-    writers_.emplace(cas->leases(), engine.clock(), cas->options().lease_time / 2);
-}
-
-Result<PreparedQuery> QueryCoordinator::prepare(SharedView view, const QueryParams& params) {
-  return prepare_query(engine_, *writers_, std::move(view), params);
-}
+    : engine_(engine), peers_(std::move(peers)), hydrations_(engine.residency()) {}
 
 Result<QueryOutcome> QueryCoordinator::run_distributed(PreparedQuery query) {
   const SharedView view = query.view;
@@ -67,7 +59,7 @@ Result<QueryOutcome> QueryCoordinator::run_distributed(PreparedQuery query) {
 
   // The others may not have fetched yet what this node is about to evict, and leaves out already.
   engine_.residency()->keep_for_use(view->sealed());
-  KORVEL_TRY(with_kept, prepare(view, params));
+  KORVEL_TRY(with_kept, prepare_query(engine_, view, params));
   if (with_kept.missing_segments.size() == missing) return outcome;
   return run(std::move(with_kept));
 }

@@ -6,11 +6,8 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
-#include "server/bucket/holder_cache.h"
 #include "server/fanout/late_hydrations.h"
-#include "server/fanout/prepared_query.h"
 #include "server/fanout/segment_stats_cache.h"
 #include "server/query/query_outcome.h"
 
@@ -21,6 +18,7 @@ class Engine;
 namespace korvel::server::fanout {
 
 class Peers;
+struct PreparedQuery;
 
 class QueryCoordinator {
  public:
@@ -28,8 +26,6 @@ class QueryCoordinator {
   explicit QueryCoordinator(Engine& engine);
   QueryCoordinator(Engine& engine, std::shared_ptr<Peers> peers);
 
-  // As prepare_query().
-  Result<PreparedQuery> prepare(SharedView view, const QueryParams& params);
   // A peer that fails is no error: its units go to others, and the receipt counts those that nobody
   // searched.
   Result<QueryOutcome> run_distributed(PreparedQuery query);
@@ -39,7 +35,6 @@ class QueryCoordinator {
 
   Engine& engine_;
   const std::shared_ptr<Peers> peers_;
-  std::optional<HolderCache> writers_;  // none without a bucket
   SegmentStatsCache segment_stats_;
   LateHydrations hydrations_;
 };

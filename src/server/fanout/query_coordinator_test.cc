@@ -333,7 +333,7 @@ TEST_F(FanOutTest, AWinnerThatNoHolderReadsIsShippedBareAndNotCached) {
 TEST_F(FanOutTest, ASealDuringTheQueryHidesNothingOnTheWriter) {
   restart_coordinator(writer_);
   const std::vector<MaterializedHit> before = hits_of_one_node();
-  PreparedQuery prepared = must(coordinator_->prepare(writer_.view("docs"), PUMP));
+  PreparedQuery prepared = must(prepare_query(*writer_, writer_.view("docs"), PUMP));
   writer_.seal_all("docs");
   EXPECT_EQ(must(coordinator_->run_distributed(std::move(prepared))).hits, before);
 }

@@ -67,10 +67,10 @@ PeerHydration::Outcome PeerHydration::climb(std::string_view namespace_name,
     auto time_left = milliseconds::max();
     if (deadline) time_left = std::chrono::ceil<milliseconds>(*deadline - clock_.monotonic());
     if (time_left <= milliseconds(0)) return Outcome::Wait;
-    const BundleFetcher::Outcome answer = fetcher_.fetch_bundle(
+    BundleFetcher::Outcome answer = fetcher_.fetch_bundle(
         proto::peer_url(peer.addr), {namespace_name, *segment.bundle, key}, time_left);
-    if (const auto* fetched = std::get_if<BundleFetcher::Fetched>(&answer))
-      return install(namespace_name, segment, peer, fetched->bytes);
+    if (auto* fetched = std::get_if<BundleFetcher::Fetched>(&answer))
+      return install(namespace_name, segment, peer, std::move(fetched->bytes));
     if (const auto* failed = std::get_if<BundleFetcher::Failed>(&answer))
       fmt::print(stderr, "p2p: peer {} could not serve a bundle: {}\n", peer.node, failed->message);
     any_busy |= std::holds_alternative<BundleFetcher::Busy>(answer);
@@ -82,10 +82,10 @@ PeerHydration::Outcome PeerHydration::climb(std::string_view namespace_name,
 
 PeerHydration::Outcome PeerHydration::install(std::string_view namespace_name,
                                               const SealedSegment& segment, const NodeRecord& peer,
-                                              std::string_view bytes) {
+                                              std::string bytes) {
   metrics_.hydration_peer_bytes_total.add(bytes.size());
-  const auto installed = storage::cas::hydrate_bundle(db_, segment.record, *segment.bundle, bytes,
-                                                      {}, options_.text_locality_bucket);
+  const auto installed = storage::cas::hydrate_bundle(
+      db_, segment.record, *segment.bundle, std::move(bytes), {}, options_.text_locality_bucket);
   if (installed) {
     db_.await_visible_commits();  // the caller is often another thread
     metrics_.hydrations_peer_total.add();

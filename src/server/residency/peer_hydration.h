@@ -56,7 +56,7 @@ class PeerHydration {
   Outcome climb(std::string_view namespace_name, const SealedSegment& segment, Urgency urgency,
                 std::optional<std::chrono::nanoseconds> deadline);
   Outcome install(std::string_view namespace_name, const SealedSegment& segment,
-                  const NodeRecord& peer, std::string_view bytes);
+                  const NodeRecord& peer, std::string bytes);
   // Counted from the first call for the segment.
   bool has_waited(const base::ContentDigest& key, std::chrono::nanoseconds delay);
 

@@ -88,7 +88,7 @@ CallResult<QueryOutcome> route(Engine& engine, fanout::QueryCoordinator& coordin
   }
   return within(*params.budget, run_task(ENGINE_TASK, [&]() -> Result<QueryOutcome> {
     KORVEL_TRY(view, view_to_run_on(engine, cached_for, params));
-    KORVEL_TRY(prepared, coordinator.prepare(std::move(view), params));
+    KORVEL_TRY(prepared, fanout::prepare_query(engine, std::move(view), params));
     return coordinator.run_distributed(std::move(prepared));
   }));
 }
