@@ -227,7 +227,8 @@ std::vector<CatalogEntry> build_catalog() {
       number("write.seal_sweep_interval_ms", 2000, U64Range{0, 3'600'000},
              "Milliseconds between two rounds that seal the tails which have not grown since the "
              "round before, however short, and those which have reached write.seal_threshold or "
-             "write.seal_bytes. 0 disables the rounds: a namespace whose seal has failed then takes no "
+             "write.seal_bytes. 0 disables the rounds: a namespace whose seal has failed then "
+             "takes no "
              "writes until a restart."),
       number("write.seal_concurrency", 0, U64Range{1, 64},
              "How many seals may build a segment in memory at once in the whole process, which "
