@@ -92,11 +92,13 @@ class S3TestServer {
     faults_.assign(faults.begin(), faults.end());
   }
 
-  // From now on all other requests go wrong in this way: an outage, and None is its end. Closes the
-  // connections of those that wait for an answer in vain.
-  void fail_all(Fault fault) {
+  // From now on all other requests go wrong in this way, or those for keys and listings with `part`
+  // in their name: an outage, and None is its end. Closes the connections of those that wait for an
+  // answer in vain.
+  void fail_all(Fault fault, std::string part = "") {
     const std::lock_guard lock(mutex_);
     outage_ = fault;
+    outage_part_ = std::move(part);
     for (const int connection : hanging_) ::shutdown(connection, SHUT_RDWR);
   }
 
@@ -216,7 +218,8 @@ class S3TestServer {
     {
       const std::lock_guard lock(mutex_);
       requests_.push_back(request.method + ' ' + request.path);
-      fault = outage_;
+      const std::string names = capability::percent_decode(request.path + '?' + request.query);
+      fault = names.find(outage_part_) != names.npos ? outage_ : Fault::None;
       if (!faults_.empty()) {
         fault = faults_.front();
         faults_.pop_front();
@@ -403,6 +406,7 @@ class S3TestServer {
   std::map<std::string, Object> objects_;  // guarded by mutex_, like what follows
   std::deque<Fault> faults_;
   Fault outage_ = Fault::None;
+  std::string outage_part_;
   std::vector<std::string> requests_;
   std::set<int> connections_;
   std::set<int> hanging_;  // of connections_: the client waits in vain
