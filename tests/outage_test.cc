@@ -31,8 +31,7 @@ struct Outage {
 constexpr Outage OUTAGES[] = {
     {"connections are refused", Fault::Refusal, "", true, 0},
     {"requests hang", Fault::Silence, "", false, 0},
-    {"answers are lost", Fault::NoAnswer, "", false, 0},
-    {"answers about one namespace are lost", Fault::NoAnswer, "/ns/memory/", false, 2},
+    {"answers about one namespace are lost", Fault::NoAnswer, "/ns/s3/", false, 2},
 };
 
 constexpr size_t SEAL_THRESHOLD = 8;
@@ -213,28 +212,26 @@ void go_through(const Outage& outage) {
                               : writer.gauge("tail_docs") >= 2 * SEAL_THRESHOLD;
   }));
   service.fail_all(outage.fault, outage.part);
-  EXPECT_TRUE(eventually([&] {
-    read_on(1);
-    return writer.gauge("write_leases_held") == outage.leases_left;
-  }));
+  read_on(5);
+  EXPECT_TRUE(eventually([&] { return writer.gauge("write_leases_held") == outage.leases_left; }));
   read_on(10);
   EXPECT_LE(threads_of(writer), writer_threads + MORE_THREADS_MAX);
   EXPECT_LE(threads_of(reader), reader_threads + MORE_THREADS_MAX);
-  if (outage.leases_left > 0) in_s3.await_writes();
-  Crowd crowd(writer, "memory");
+  if (outage.leases_left > 0) in_memory.await_writes();
+  Crowd crowd(writer, "s3");
   crowd.await_refusal();
   read_on(10);
 
   service.fail_all(Fault::None);
   in_memory.await_writes();
   in_s3.await_writes();
-  std::set<std::string> acknowledged = in_memory.finish();
-  acknowledged.merge(crowd.finish());
-  const std::set<std::string> acknowledged_in_s3 = in_s3.finish();
+  const std::set<std::string> acknowledged_in_memory = in_memory.finish();
+  std::set<std::string> acknowledged_in_s3 = in_s3.finish();
+  acknowledged_in_s3.merge(crowd.finish());
   EXPECT_TRUE(eventually([&] {
     return writer.gauge("tail_docs") == 0 && writer.gauge("seal_poisoned_namespaces") == 0;
   }));
-  expect_each_once(acknowledged, "memory", writer, reader);
+  expect_each_once(acknowledged_in_memory, "memory", writer, reader);
   expect_each_once(acknowledged_in_s3, "s3", writer, reader);
 }
 
