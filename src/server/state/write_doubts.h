@@ -27,7 +27,7 @@ class Residency;
 
 // A write whose fate is open, and what is known of where its documents can be.
 struct OpenWrite {
-  storage::DedupRecord record;
+  storage::DedupRecord record{};
   uint64_t wall_ms = 0;  // when it was made
   // The segments that were there before it; nullptr if they aren't known.
   std::shared_ptr<const std::vector<SealedSegment>> older{};
