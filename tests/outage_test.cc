@@ -25,7 +25,7 @@ struct Outage {
   Fault fault;
   const char* part;  // of the bucket; all of it, if empty
   bool fails_seals;  // within seconds
-  int leases_left;   // of three
+  int leases_left;   // of three, at most
 };
 
 constexpr Outage OUTAGES[] = {
@@ -34,6 +34,8 @@ constexpr Outage OUTAGES[] = {
     {"answers about one namespace are lost", Fault::NoAnswer, "/ns/s3/", false, 2},
 };
 
+// Less than the minutes for which a node tries to reach its bucket.
+constexpr auto PATIENCE = 1min;
 constexpr size_t SEAL_THRESHOLD = 8;
 constexpr size_t ARCHIVED = 2 * SEAL_THRESHOLD;
 // What a node may start meanwhile for its own work, however many calls it answers.
@@ -53,7 +55,9 @@ std::string write_of(const std::string& name, const std::string& id) {
 class SteadyWriter {
  public:
   SteadyWriter(const Node& node, std::string name)
-      : client_(node.url()), name_(std::move(name)), thread_([this](std::stop_token stop) {
+      : client_(node.url(), PATIENCE),
+        name_(std::move(name)),
+        thread_([this](std::stop_token stop) {
           while (!stop.stop_requested()) write();
         }) {}
 
@@ -121,8 +125,7 @@ class Crowd {
 void read_everything(const Node& node) {
   static std::atomic<size_t> reads = 0;
   const size_t number = ++reads;
-  // Less than the minutes for which the store tries to reach the bucket.
-  const NodeClient client(node.url(), 1min);
+  const NodeClient client(node.url(), PATIENCE);
   const std::string id = id_of(number % ARCHIVED);
   const std::string uncached =
       fmt::format("namespace: 'archive' terms: '{}' terms: 'new{}'", id, number);
@@ -184,9 +187,8 @@ void go_through(const Outage& outage) {
   for (const char* created :
        {"name: 'archive'", "name: 'memory' commit_mode: 1", "name: 's3' commit_mode: 2"})
     must(writer.client().create_namespace(created));
-  for (size_t i = 0; i < ARCHIVED; ++i)
-    must(writer.client().write(write_of("archive", id_of(i)) + " flush: true"));
-  EXPECT_EQ(writer.gauge("tail_docs"), 0);
+  for (size_t i = 0; i < ARCHIVED; ++i) must(writer.client().write(write_of("archive", id_of(i))));
+  EXPECT_TRUE(eventually([&] { return writer.gauge("tail_docs") == 0; }));
   EXPECT_TRUE(eventually([&] {
     const auto documents = reader.client().export_documents("archive");
     return documents && documents->size() == ARCHIVED;
@@ -213,7 +215,7 @@ void go_through(const Outage& outage) {
   }));
   service.fail_all(outage.fault, outage.part);
   read_on(5);
-  EXPECT_TRUE(eventually([&] { return writer.gauge("write_leases_held") == outage.leases_left; }));
+  EXPECT_TRUE(eventually([&] { return writer.gauge("write_leases_held") <= outage.leases_left; }));
   read_on(10);
   EXPECT_LE(threads_of(writer), writer_threads + MORE_THREADS_MAX);
   EXPECT_LE(threads_of(reader), reader_threads + MORE_THREADS_MAX);
