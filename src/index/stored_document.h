@@ -16,8 +16,8 @@ namespace korvel::index {
 
 // Identifies one version of a document and orders the documents of a segment.
 struct DocVersionId {
-  uint64_t region_id = 0;
-  uint64_t log_position = 0;
+  uint64_t region_id = 0;     // the epoch: see "Words" in docs/architecture.md
+  uint64_t log_position = 0;  // the seq
 
   friend auto operator<=>(const DocVersionId&, const DocVersionId&) = default;
 };
