@@ -7,9 +7,8 @@
 //  - Whatever takes an `epoch` refuses with NotWriter once that tenure has ended.
 //  - No put of the log begins once another epoch has; append_wal() in s3 mode and flush_namespace()
 //    ask for the lease again after theirs.
-//  - What a lease's fence shuts out of the log is removed before the next tenure begins, whose
-//  lease
-//    has another fence.
+//  - What a lease's fence shuts out of the log is removed before the next tenure begins, for its
+//    lease has another fence.
 //  - A root carries its publisher's epoch, and a former writer's swap fails from the moment that
 //    read_namespace() has run in the new tenure.
 //  - Truncation and deletion remove log objects of epochs up to their own only.
