@@ -27,7 +27,7 @@ struct Fence {
 struct LeaseRecord {
   static constexpr size_t HOLDER_BYTES_MAX = 4096;
 
-  std::string holder;  // the node's advertised address
+  std::string holder{};  // the node's advertised address
   uint64_t epoch = 0;
   uint64_t expires_at_ms = 0;  // by the wall clock; 0 once released
   Fence prior_fence{};
