@@ -8,18 +8,21 @@ namespace {
 constexpr std::chrono::seconds FIRST_BACK_OFF{30};
 constexpr std::chrono::seconds BACK_OFF_MAX{900};
 
-}  // namespace
-
-std::chrono::seconds HydrationFailures::back_off(uint32_t attempts) {
-  const uint32_t doublings = std::clamp(attempts, 1U, ATTEMPTS_AT_CEILING) - 1;
+std::chrono::seconds back_off(uint32_t attempts) {
+  const uint32_t doublings = std::min(attempts, HydrationFailures::ATTEMPTS_AT_CEILING) - 1;
   return std::min(FIRST_BACK_OFF * (1 << doublings), BACK_OFF_MAX);
 }
 
-uint32_t HydrationFailures::record(const storage::SegmentRef& segment) {
+}  // namespace
+
+HydrationFailures::Failure HydrationFailures::record(const storage::SegmentRef& segment,
+                                                     bool is_the_bundles) {
   const std::lock_guard lock(mutex_);
-  HydrationFailure& failure = failures_[segment];
-  failure.last_failure = clock_.monotonic();
-  return ++failure.attempts;
+  Entry& entry = failures_[segment];
+  entry.failed_at = clock_.monotonic();
+  ++entry.last.attempts;
+  entry.last.pause = is_the_bundles ? back_off(entry.last.attempts) : FIRST_BACK_OFF;
+  return entry.last;
 }
 
 void HydrationFailures::clear(const storage::SegmentRef& segment) {
@@ -30,7 +33,7 @@ void HydrationFailures::clear(const storage::SegmentRef& segment) {
 std::unordered_set<storage::SegmentRef> HydrationFailures::segments() const {
   const std::lock_guard lock(mutex_);
   std::unordered_set<storage::SegmentRef> failed;
-  for (const auto& [segment, failure] : failures_) failed.insert(segment);
+  for (const auto& [segment, entry] : failures_) failed.insert(segment);
   return failed;
 }
 
@@ -38,13 +41,13 @@ bool HydrationFailures::is_backing_off(const storage::SegmentRef& segment) const
   const std::lock_guard lock(mutex_);
   const auto found = failures_.find(segment);
   return found != failures_.end() &&
-         clock_.monotonic() - found->second.last_failure < back_off(found->second.attempts);
+         clock_.monotonic() - found->second.failed_at < found->second.last.pause;
 }
 
 bool HydrationFailures::is_at_ceiling(const storage::SegmentRef& segment) const {
   const std::lock_guard lock(mutex_);
   const auto found = failures_.find(segment);
-  return found != failures_.end() && found->second.attempts >= ATTEMPTS_AT_CEILING;
+  return found != failures_.end() && found->second.last.attempts >= ATTEMPTS_AT_CEILING;
 }
 
 }  // namespace korvel::server

@@ -17,13 +17,16 @@ class HydrationFailures {
   // From this many failures in a row on, the back-off is at its longest.
   static constexpr uint32_t ATTEMPTS_AT_CEILING = 6;
 
-  // 30 s after the first failure, doubling up to 15 minutes.
-  static std::chrono::seconds back_off(uint32_t attempts);
+  struct Failure {
+    uint32_t attempts = 0;         // in a row
+    std::chrono::seconds pause{};  // before the next one
+  };
 
   explicit HydrationFailures(const base::Clock& clock) : clock_(clock) {}
 
-  // Returns the number of failures in a row.
-  uint32_t record(const storage::SegmentRef& segment);
+  // The pause is 30 s after the first failure and doubles up to 15 minutes. It stays at 30 s while
+  // the failures say nothing of the bundle: what they came from may soon be over.
+  Failure record(const storage::SegmentRef& segment, bool is_the_bundles);
   void clear(const storage::SegmentRef& segment);
 
   std::unordered_set<storage::SegmentRef> segments() const;
@@ -31,14 +34,14 @@ class HydrationFailures {
   bool is_at_ceiling(const storage::SegmentRef& segment) const;
 
  private:
-  struct HydrationFailure {
-    std::chrono::nanoseconds last_failure{};  // monotonic
-    uint32_t attempts = 0;
+  struct Entry {
+    Failure last;
+    std::chrono::nanoseconds failed_at{};  // monotonic
   };
 
   const base::Clock& clock_;
   mutable std::mutex mutex_;
-  std::unordered_map<storage::SegmentRef, HydrationFailure> failures_;
+  std::unordered_map<storage::SegmentRef, Entry> failures_;
 };
 
 }  // namespace korvel::server

@@ -29,6 +29,12 @@ size_t hydration_threads(const EngineOptions& options) {
                             HYDRATIONS_MAX);
 }
 
+// Of a bucket that doesn't answer, or a full disk.
+bool is_io_error(const storage::StorageError& error) {
+  const auto* engine = error.as<storage::StorageError::Pela>();
+  return engine != nullptr && engine->cause.kind() == peladb::DbError::Kind::Io;
+}
+
 // The tier of one hydration. A bundle's size is known once it is opened: that is where it waits for
 // its share of the budget, which it then has for as long as the tier exists.
 class BudgetedTier final : public ObjStoreStorage {
@@ -125,10 +131,10 @@ bool Hydrator::hydrate_with_retry(std::string_view namespace_name, const SealedS
     failures_.clear(slot);
     return true;
   }
-  const uint32_t attempts = failures_.record(slot);
+  const auto failure = failures_.record(slot, !is_io_error(installed.error()));
   fmt::print(stderr, "hydration of {} in {} failed (attempt {}, next retry in {}s): {}\n",
-             debug_text(slot), namespace_name, attempts,
-             HydrationFailures::back_off(attempts).count(), installed.error().message());
+             debug_text(slot), namespace_name, failure.attempts, failure.pause.count(),
+             installed.error().message());
   return false;
 }
 

@@ -166,6 +166,16 @@ TEST_F(ResidencyTest, ADamagedBundleIsNamedAndBackedOff) {
   EXPECT_TRUE(residency_.hydration_ready());
 }
 
+TEST_F(ResidencyTest, ABucketThatWasAwayForLongIsSoonTriedAgain) {
+  seal_elsewhere(1);
+  for (int attempt = 0; attempt < 8; ++attempt) {
+    store_->fail_next("range " + BUNDLES);
+    EXPECT_EQ(hydrate_sweep(), 0u);
+    clock_.advance(30s);
+  }
+  EXPECT_EQ(hydrate_sweep(), 1u);
+}
+
 TEST_F(ResidencyTest, ManyCallersFetchASegmentOnce) {
   seal_elsewhere(3);
   const auto demand = [&] {
