@@ -20,8 +20,12 @@ TEST(BundleFetcher, ASilentPeerIsWaitedForBrieflyAndThenLeftAlone) {
     };
     const std::string silence = failure();
     EXPECT_TRUE(silence.ends_with(": timeout")) << silence;
-    peer.die();  // whoever asks now is refused
-    EXPECT_EQ(failure() == silence, pause != 0h);
+    peer.die();
+    // Whoever asks now is refused, but on a slow machine that can take longer than the first sign.
+    bool is_asked_again = false;
+    for (int tries = 0; tries < 200 && !is_asked_again; ++tries)
+      is_asked_again = failure() != silence;
+    EXPECT_EQ(is_asked_again, pause == 0h);
   }
 }
 
