@@ -228,8 +228,7 @@ std::vector<CatalogEntry> build_catalog() {
              "Milliseconds between two rounds that seal the tails which have not grown since the "
              "round before, however short, and those which have reached write.seal_threshold or "
              "write.seal_bytes. 0 disables the rounds: a namespace whose seal has failed then "
-             "takes no "
-             "writes until a restart."),
+             "takes no writes until a restart."),
       number("write.seal_concurrency", 0, U64Range{1, 64},
              "How many seals may build a segment in memory at once in the whole process, which "
              "bounds the memory of sealing. Left unset, shown as 0, it is a quarter of the CPUs, "

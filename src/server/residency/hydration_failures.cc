@@ -16,12 +16,12 @@ std::chrono::seconds back_off(uint32_t attempts) {
 }  // namespace
 
 HydrationFailures::Failure HydrationFailures::record(const storage::SegmentRef& segment,
-                                                     bool is_the_bundles) {
+                                                     bool bucket_is_away) {
   const std::lock_guard lock(mutex_);
   Entry& entry = failures_[segment];
   entry.failed_at = clock_.monotonic();
   ++entry.last.attempts;
-  entry.last.pause = is_the_bundles ? back_off(entry.last.attempts) : FIRST_BACK_OFF;
+  entry.last.pause = bucket_is_away ? FIRST_BACK_OFF : back_off(entry.last.attempts);
   return entry.last;
 }
 

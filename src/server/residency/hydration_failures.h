@@ -24,9 +24,9 @@ class HydrationFailures {
 
   explicit HydrationFailures(const base::Clock& clock) : clock_(clock) {}
 
-  // The pause is 30 s after the first failure and doubles up to 15 minutes. It stays at 30 s while
-  // the failures say nothing of the bundle: what they came from may soon be over.
-  Failure record(const storage::SegmentRef& segment, bool is_the_bundles);
+  // The pause is 30 s after the first failure and doubles up to 15 minutes. It is 30 s while the
+  // bucket doesn't answer: that may soon be over, and to try again costs little.
+  Failure record(const storage::SegmentRef& segment, bool bucket_is_away);
   void clear(const storage::SegmentRef& segment);
 
   std::unordered_set<storage::SegmentRef> segments() const;

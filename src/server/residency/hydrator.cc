@@ -29,7 +29,6 @@ size_t hydration_threads(const EngineOptions& options) {
                             HYDRATIONS_MAX);
 }
 
-// Of a bucket that doesn't answer, or a full disk.
 bool is_io_error(const storage::StorageError& error) {
   const auto* engine = error.as<storage::StorageError::Pela>();
   return engine != nullptr && engine->cause.kind() == peladb::DbError::Kind::Io;
@@ -125,22 +124,25 @@ bool Hydrator::hydrate_with_retry(std::string_view namespace_name, const SealedS
   const PeerHydration::Outcome asked =
       peers_.hydrate_from_peer(namespace_name, segment, scope.urgency, scope.deadline);
   if (asked == PeerHydration::Outcome::Wait) return false;
-  const storage::Status installed =
-      asked == PeerHydration::Outcome::Bucket ? install_from_bucket(segment) : storage::Status();
+  bool fetched = false;
+  const storage::Status installed = asked == PeerHydration::Outcome::Bucket
+                                        ? install_from_bucket(segment, fetched)
+                                        : storage::Status();
   if (installed) {
     failures_.clear(slot);
     return true;
   }
-  const auto failure = failures_.record(slot, !is_io_error(installed.error()));
+  const auto failure = failures_.record(slot, !fetched && is_io_error(installed.error()));
   fmt::print(stderr, "hydration of {} in {} failed (attempt {}, next retry in {}s): {}\n",
              debug_text(slot), namespace_name, failure.attempts, failure.pause.count(),
              installed.error().message());
   return false;
 }
 
-storage::Status Hydrator::install_from_bucket(const SealedSegment& segment) {
+storage::Status Hydrator::install_from_bucket(const SealedSegment& segment, bool& fetched) {
   BudgetedTier tier(bucket_, budget_);
   KORVEL_TRY(bytes, storage::cas::fetch_bundle_bytes(tier, *segment.bundle));
+  fetched = true;
   metrics_.hydration_s3_bytes_total.add(bytes.size());
   KORVEL_TRY_VOID(storage::cas::hydrate_bundle(
       db_, segment.record, *segment.bundle, std::move(bytes), {}, options_.text_locality_bucket));

@@ -64,7 +64,8 @@ class Hydrator {
   // Returns whether it installed the segment.
   bool hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment,
                           const Scope& scope);
-  storage::Status install_from_bucket(const SealedSegment& segment);
+  // Sets `fetched` once it has the whole bundle: a failure is not the bucket's silence then.
+  storage::Status install_from_bucket(const SealedSegment& segment, bool& fetched);
 
   const EngineOptions& options_;
   storage::StorageDb& db_;

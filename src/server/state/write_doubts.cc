@@ -30,17 +30,10 @@ void WriteDoubts::note(const WriteGate& gate, OpenWrite write) {
   doubts.erase(std::ranges::min_element(doubts, {}, first_document));
 }
 
-bool WriteDoubts::concerns(const WriteGate& gate, const std::string& mutation_id) const {
-  const std::lock_guard lock(mutex_);
-  const auto doubts = doubts_.find(gate.name());
-  return doubts != doubts_.end() && doubts->second.contains(mutation_id);
-}
-
 Result<std::optional<DedupRecord>> WriteDoubts::stored_write(const WriteGate& gate,
                                                              const NamespaceView& view,
                                                              const std::string& mutation_id) {
-  for (const OpenWrite& doubt : doubts_of(gate))
-    if (doubt.record.mutation_id == mutation_id) KORVEL_TRY_VOID(settle(gate, view, doubt));
+  if (const auto doubt = doubt_of(gate, mutation_id)) KORVEL_TRY_VOID(settle(gate, view, *doubt));
   KORVEL_TRY(known, dedup_.find(gate, mutation_id));
   if (!known || known->doc_versions.empty() || !has_marks(view.commit_mode)) return known;
   const auto mark = journal_.write_of(view.name, known->doc_versions.front());
@@ -132,6 +125,15 @@ Status WriteDoubts::prune_journal(const std::string& name, CommitMode mode, uint
 
 bool WriteDoubts::has_marks(CommitMode mode) const {
   return cas_ != nullptr && mode == CommitMode::Memory;
+}
+
+std::optional<OpenWrite> WriteDoubts::doubt_of(const WriteGate& gate,
+                                               const std::string& mutation_id) const {
+  const std::lock_guard lock(mutex_);
+  const auto doubts = doubts_.find(gate.name());
+  if (doubts == doubts_.end()) return std::nullopt;
+  const auto doubt = doubts->second.find(mutation_id);
+  return doubt == doubts->second.end() ? std::nullopt : std::optional(doubt->second);
 }
 
 std::vector<OpenWrite> WriteDoubts::doubts_of(const WriteGate& gate) const {

@@ -48,7 +48,9 @@ class WriteDoubts {
   // A write that has failed and may be stored. In memory only: after a crash a stored record would
   // vouch for documents that were never written. A namespace keeps as many as mutation ids.
   void note(const WriteGate& gate, OpenWrite write);
-  bool concerns(const WriteGate& gate, const std::string& mutation_id) const;
+  bool concerns(const WriteGate& gate, const std::string& mutation_id) const {
+    return doubt_of(gate, mutation_id).has_value();
+  }
 
   // What the write of this id was answered; none if it is not stored. RootRaced while nothing is
   // certain. `view` shows what the bucket has, and what may still arrive there under the write's
@@ -79,6 +81,7 @@ class WriteDoubts {
   // Whether the journal's records mark open fates. In s3 mode the log has every write that was
   // answered.
   bool has_marks(CommitMode mode) const;
+  std::optional<OpenWrite> doubt_of(const WriteGate& gate, const std::string& mutation_id) const;
   std::vector<OpenWrite> doubts_of(const WriteGate& gate) const;
   Status settle(const WriteGate& gate, const NamespaceView& view, const OpenWrite& write);
   // Returns whether the view has the write's documents. If so its mutation id is known from now on,
