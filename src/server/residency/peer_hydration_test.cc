@@ -9,6 +9,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// On a slow machine a connection comes long after its caller has left.
+constexpr int PATIENCE_MS = 60'000;
+
 TEST(BundleFetcher, ASilentPeerIsWaitedForBrieflyAndThenLeftAlone) {
   BundleBudget budget(1, 1);
   for (const auto pause : {1h, 0h}) {
@@ -20,12 +23,11 @@ TEST(BundleFetcher, ASilentPeerIsWaitedForBrieflyAndThenLeftAlone) {
     };
     const std::string silence = failure();
     EXPECT_TRUE(silence.ends_with(": timeout")) << silence;
-    peer.die();
-    // Whoever asks now is refused, but on a slow machine that can take longer than the first sign.
-    bool is_asked_again = false;
-    for (int tries = 0; tries < 200 && !is_asked_again; ++tries)
-      is_asked_again = failure() != silence;
-    EXPECT_EQ(is_asked_again, pause == 0h);
+    ASSERT_TRUE(peer.is_asked(PATIENCE_MS));
+    peer.hang_up();
+    EXPECT_EQ(failure(), silence);
+    const bool is_due = pause == 0h;
+    EXPECT_EQ(peer.is_asked(is_due ? PATIENCE_MS : 0), is_due);
   }
 }
 

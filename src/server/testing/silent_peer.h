@@ -32,6 +32,9 @@ class SilentPeer {
     return poll(&asked, 1, wait_ms) == 1;
   }
 
+  // Lets go of the first who has connected.
+  void hang_up() { base::File(accept(socket_.fd(), nullptr, nullptr)); }
+
   // Refuses whoever waits for an answer.
   void die() { socket_ = base::File(); }
 
