@@ -79,10 +79,10 @@ bool is_possible_version(std::string_view version) {
 class S3Store final : public ObjectStore {
  public:
   S3Store(S3Config config, S3Bucket bucket, std::unique_ptr<HttpClient> http,
-          std::unique_ptr<HttpClient> swap_http, std::unique_ptr<HttpClient> bulk_http,
+          std::unique_ptr<HttpClient> quick_http, std::unique_ptr<HttpClient> bulk_http,
           S3StoreOptions options)
       : http_(std::move(http)),
-        swap_http_(std::move(swap_http)),
+        quick_http_(std::move(quick_http)),
         bulk_http_(std::move(bulk_http)),
         bucket_(std::move(bucket)),
         config_(std::move(config)),
@@ -117,7 +117,7 @@ class S3Store final : public ObjectStore {
   Refusal out_of_bounds(std::string_view key, uint64_t offset, uint64_t len) const;
 
   const std::unique_ptr<HttpClient> http_;
-  const std::unique_ptr<HttpClient> swap_http_;
+  const std::unique_ptr<HttpClient> quick_http_;
   const std::unique_ptr<HttpClient> bulk_http_;
   const S3Bucket bucket_;
   const S3Config config_;
@@ -165,10 +165,9 @@ Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
   }
 
   const bool is_conditional = version != nullptr || condition.is_if_not_exists();
-  HttpClient& http = bytes.size() >= S3StoreOptions::BULK_BODY_BYTES ? *bulk_http_
-                     : is_conditional && bytes.size() < S3StoreOptions::SMALL_BODY_BYTES
-                         ? *swap_http_
-                         : *http_;
+  HttpClient& http = bytes.size() >= S3StoreOptions::BULK_BODY_BYTES   ? *bulk_http_
+                     : bytes.size() < S3StoreOptions::SMALL_BODY_BYTES ? *quick_http_
+                                                                       : *http_;
   bool doubtful = false;
   const auto response = with_retries([&] { return bucket_.send(http, request); }, &doubtful);
   if (response) return version_of(*response);
@@ -183,7 +182,7 @@ Result<std::string> S3Store::put(std::string_view key, std::string_view bytes,
 Result<std::string> S3Store::settle_doubtful_put(std::string_view key, std::string_view bytes,
                                                  Refusal refusal) const {
   const bool was_answered = refusal.error().is_lost_race();
-  const auto attempt = [&] { return read(*swap_http_, key); };
+  const auto attempt = [&] { return read(*quick_http_, key); };
   // A service that answered none of the attempts gets one more chance, not four.
   const auto current = was_answered ? with_retries(attempt) : attempt();
   // Nobody can tell any more whether an earlier attempt wrote: that is no clean refusal.
@@ -204,7 +203,7 @@ Result<std::string> S3Store::get(std::string_view key) {
 
 Result<VersionedObject> S3Store::get_with_version(std::string_view key) {
   KORVEL_TRY_VOID(check_object_key("get_with_version reader", key));
-  const auto attempt = [&] { return read(*swap_http_, key); };
+  const auto attempt = [&] { return read(*quick_http_, key); };
   auto response = patient_ ? with_retries(attempt) : attempt();
   if (!response) return read_failure("get_with_version read", key, response.error());
   std::string version = version_of(*response);
@@ -314,14 +313,14 @@ std::string root_prefix(std::string_view root) {
 Result<std::shared_ptr<ObjectStore>> open_s3_store(S3Config config, S3StoreOptions options) {
   auto http = HttpClient::create(options.limits);
   if (!http) return other_failure("build http client: " + http.error());
-  auto swap_http = HttpClient::create(options.swap_limits);
-  if (!swap_http) return other_failure("build http client: " + swap_http.error());
+  auto quick_http = HttpClient::create(options.quick_limits);
+  if (!quick_http) return other_failure("build http client: " + quick_http.error());
   auto bulk_http = HttpClient::create(options.bulk_limits);
   if (!bulk_http) return other_failure("build bulk http client: " + bulk_http.error());
   auto bucket = S3Bucket::create(config);
   if (!bucket) return other_failure("build operator: " + bucket.error());
   return std::make_shared<S3Store>(std::move(config), std::move(*bucket), std::move(*http),
-                                   std::move(*swap_http), std::move(*bulk_http), options);
+                                   std::move(*quick_http), std::move(*bulk_http), options);
 }
 
 }  // namespace korvel::objstore

@@ -18,9 +18,9 @@ namespace korvel::objstore {
 
 struct S3StoreOptions {
   HttpLimits limits = {};
-  // For get_with_version() and conditional puts below SMALL_BODY_BYTES, by which nodes decide who
-  // writes: an answer that is lost must not cost them a lease, which lasts as long.
-  HttpLimits swap_limits = {.wait = std::chrono::seconds(10)};
+  // For get_with_version() and puts below SMALL_BODY_BYTES. By these nodes decide who writes and
+  // show that they live: an answer that is lost must not cost them a lease, which lasts as long.
+  HttpLimits quick_limits = {.wait = std::chrono::seconds(10)};
   // For puts of BULK_BODY_BYTES and more, which a service may take long to store.
   HttpLimits bulk_limits = {.wait = std::chrono::minutes(30)};
   // Before the first retry; doubled for each further one.

@@ -83,7 +83,7 @@ TEST_F(S3Store, RecognisesItsOwnPutWhenTheFirstAnswerWasLost) {
   EXPECT_EQ(store_->get_with_version("other")->version, *never_answered);
 
   // It comes to the same whether the connection breaks or the answer is waited for in vain.
-  const auto hasty = open({.swap_limits = {.wait = std::chrono::seconds(1)}});
+  const auto hasty = open({.quick_limits = {.wait = std::chrono::seconds(1)}});
   server_.fail_next({Fault::NoAnswer});
   const auto given_up = hasty->put("k", "two again", IfMatch{*replaced});
   ASSERT_TRUE(given_up) << given_up.error().message();
@@ -165,9 +165,9 @@ TEST_F(S3Store, LimitsEachWaitForTheService) {
   // The message tells which limits held.
   constexpr HttpLimits THESE{.wait = std::chrono::milliseconds(50)};
   constexpr HttpLimits OTHERS{.whole = std::chrono::milliseconds(50)};
-  const auto swaps = open({.limits = OTHERS, .swap_limits = THESE, .bulk_limits = OTHERS});
-  const auto usual = open({.limits = THESE, .swap_limits = OTHERS, .bulk_limits = OTHERS});
-  const auto bulk = open({.limits = OTHERS, .swap_limits = OTHERS, .bulk_limits = THESE});
+  const auto quick = open({.limits = OTHERS, .quick_limits = THESE, .bulk_limits = OTHERS});
+  const auto usual = open({.limits = THESE, .quick_limits = OTHERS, .bulk_limits = OTHERS});
+  const auto bulk = open({.limits = OTHERS, .quick_limits = OTHERS, .bulk_limits = THESE});
   const std::string middling(S3StoreOptions::SMALL_BODY_BYTES, 'x');
   const std::string large(S3StoreOptions::BULK_BODY_BYTES, 'x');
   const auto read = [](ObjectStore& store) {
@@ -176,12 +176,11 @@ TEST_F(S3Store, LimitsEachWaitForTheService) {
   };
 
   server_.fail_all(Fault::HalfABody);
-  EXPECT_THAT(read(*swaps), HasSubstr("the service did not answer in time"));
+  EXPECT_THAT(read(*quick), HasSubstr("the service did not answer in time"));
   server_.fail_all(Fault::Silence);
   for (const std::string& failure :
-       {read(*swaps), text_of(swaps->put("k", "", IfNotExists{})), text_of(usual->get("k")),
-        text_of(usual->put("k", "", None{})), text_of(usual->put("k", middling, IfNotExists{})),
-        text_of(bulk->put("k", large, None{}))})
+       {read(*quick), text_of(quick->put("k", "", None{})), text_of(usual->get("k")),
+        text_of(usual->put("k", middling, IfNotExists{})), text_of(bulk->put("k", large, None{}))})
     EXPECT_THAT(failure, HasSubstr("the service did not answer in time"));
 }
 

@@ -83,7 +83,7 @@ void HolderCache::read_leases() {
     if (lease) {
       reading->found.emplace();
       if (*lease && (*lease)->names_writer())
-        *reading->found = {(*lease)->holder, (*lease)->expires_at_ms < clock_.wall_ms()};
+        *reading->found = Writer{(*lease)->holder, (*lease)->expires_at_ms};
       const auto entry = entries_.find(reading->name);
       if (entry != entries_.end() && entry->second.latest == reading)
         entry->second.last_successful = reading;

@@ -31,7 +31,7 @@ class HolderCache {
 
   struct Writer {
     std::string address;
-    bool lapsed = false;  // the lease had run out when it was read
+    uint64_t expires_at_ms = 0;
   };
 
   // The first reading starts the first thread.

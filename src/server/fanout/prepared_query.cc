@@ -24,12 +24,14 @@ using coordinator::UnitDigest;
 
 // A writer that isn't among the live nodes has just joined them if its lease is live, else it is
 // dead. To wait for that one would cost each query seconds.
-WriterHint find_writer(CasState& cas, const Members& members, const std::string& name) {
+WriterHint find_writer(Engine& engine, const Members& members, const std::string& name) {
+  CasState& cas = *engine.cas();
   if (cas.holds_lease(name)) return {};
   auto writer = cas.holders().writer(name);
   if (!writer) return {.out_of_reach = true};
   if (!*writer || (*writer)->address == cas.options().holder) return {};
-  if ((*writer)->lapsed && !members.has_address((*writer)->address)) return {.out_of_reach = true};
+  const bool has_lapsed = (*writer)->expires_at_ms < engine.clock().wall_ms();
+  if (has_lapsed && !members.has_address((*writer)->address)) return {.out_of_reach = true};
   return {.address = std::move((*writer)->address)};
 }
 
@@ -110,7 +112,7 @@ bool has_live_peers(Engine& engine) {
 
 Result<PreparedQuery> prepare_query(Engine& engine, SharedView view, const QueryParams& params) {
   Members members(engine.membership()->live_nodes(), engine.node_id());
-  WriterHint writer = find_writer(*engine.cas(), members, view->name);
+  WriterHint writer = find_writer(engine, members, view->name);
   KORVEL_TRY(local, writer.address ? engine.units().open_segments(*view)
                                    : engine.units().open_units(*view));
   KORVEL_TRY(plan, plan_for_all_nodes(*view, local, params, engine.options().ivf_nprobe));

@@ -226,8 +226,11 @@ TEST_F(FanOutTest, ADeadWriterIsNotAskedAndOneThatHasJustJoinedIs) {
   const auto tail_requests = [&] {
     return std::ranges::count_if(peers_->work_requests, &ExecuteWorkRequest::include_tail);
   };
+  ask().value();  // learns who writes, and can't learn any more from now on
   clock_.advance(Membership::LIVE_INTERVALS * writer_->options().heartbeat_interval + 1ms);
   reader_->membership()->beat();
+  store_->fail_next("get c/i/ns/docs/lease");
+  peers_->work_requests.clear();
   const QueryOutcome without_writer = ask(params).value();
   EXPECT_EQ(tail_requests(), 0);
   EXPECT_EQ(without_writer.hits, hits_of_one_node(params)) << "its own copy of the tail serves";

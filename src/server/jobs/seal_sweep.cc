@@ -14,6 +14,9 @@ namespace korvel::server {
 namespace {
 
 constexpr size_t UNMERGED_SEGMENTS_MAX = 1'000;
+// Each with its own sweep: only a seal reopens a namespace whose seal has failed, and one upload
+// that isn't answered must not keep the others closed.
+constexpr size_t SWEEPERS = 2;
 
 // A resting tail becomes a small segment. Where nothing merges or drops segments these would pile
 // up for as long as somebody writes now and then; the journal keeps the documents as well.
@@ -86,7 +89,8 @@ void SealSweep::seal(const std::string& name) {
 Result<JobHandle> start_seal_sweep(Engine& engine, std::chrono::milliseconds interval) {
   return JobHandle::start(
       "korvel-seal-sweep", interval, JobHandle::FirstPass::AtOnce,
-      [sweep = SealSweep(engine, interval)](const StopFlag& stop) mutable { sweep.pass(stop); });
+      [sweep = SealSweep(engine, interval)](const StopFlag& stop) mutable { sweep.pass(stop); },
+      SWEEPERS);
 }
 
 }  // namespace korvel::server

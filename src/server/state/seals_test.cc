@@ -1,5 +1,6 @@
 // Seals, the sealer and the sweep.
 #include <future>
+#include <latch>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -228,6 +229,40 @@ TEST_F(BucketSealsTest, ASealThatSucceedsLiftsTheLatch) {
   EXPECT_EQ(latched_count(), 0);
   a_.write("ns", {"d8"});
   EXPECT_EQ(in_bucket(), numbered_ids("d", 9));
+}
+
+TEST_F(BucketSealsTest, ALatchedFormerWriterNamesTheNewOne) {
+  a_.options().seal_threshold = 4;
+  a_.restart();
+  a_.create("ns", CommitMode::S3);
+  must(a_->start_sealer(1, 1));
+  store_->fail_next(PUT_BUNDLE);
+  a_.write("ns", numbered_ids("d", 4));
+  while (latched_count() == 0) std::this_thread::sleep_for(1ms);
+  let_leases_lapse();
+  b_.write("ns", {"b"});
+  a_->refresh_roots();
+  EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"refused"}))));
+}
+
+TEST_F(BucketSealsTest, AnUploadThatHangsKeepsNoOtherNamespaceLatched) {
+  a_.options().seal_threshold = 4;
+  a_.options().seal_wait = 50ms;
+  a_.restart();
+  must(a_->start_sealer(1, 1));
+  int latched = 0;
+  for (const char* name : {"first", "second"}) {
+    a_.create(name);
+    store_->fail_next(PUT_BUNDLE);
+    a_.write(name, numbered_ids("d", 4));
+    ++latched;
+    while (latched_count() < latched) std::this_thread::sleep_for(1ms);
+  }
+  std::latch released(1);
+  store_->before_next(PUT_BUNDLE, [&] { released.wait(); });
+  const JobHandle sweep = must(start_seal_sweep(*a_, 1ms));
+  while (latched_count() == 2) std::this_thread::sleep_for(1ms);
+  released.count_down();
 }
 
 TEST_F(BucketSealsTest, DamagedTablesStopNoSeal) {

@@ -10,7 +10,7 @@
 namespace korvel::server {
 
 bool ViewTable::Entry::is_latched() const {
-  return seal_poison && !view->tail.empty() &&
+  return seal_poison && !view->written_elsewhere && !view->tail.empty() &&
          view->tail.docs().front()->identity == seal_poison->first;
 }
 
