@@ -67,8 +67,7 @@ class ServerStreamCall final : public StreamingCall, public ResponseStream<Respo
   void answer(grpc::ByteBuffer& bytes) override {
     end_stream(run_service([&] {
       Request request;
-      if (grpc::Status decoded = decode(bytes, request, static_cast<Budget&>(call().budget())...);
-          !decoded.ok())
+      if (grpc::Status decoded = decode(bytes, request, call().budget()); !decoded.ok())
         return decoded;
       bytes.Clear();
       return std::invoke(method_, service_, request, *this,

@@ -24,7 +24,11 @@ void SingleRequestCall::on_read(grpc::ByteBuffer* message) {
 void SingleRequestCall::on_pool() {
   if (call_.cancelled()) return call_.finish(grpc::Status::CANCELLED);
   if (!surplus_.Valid()) return answer(request_);
-  const grpc::Status status = run_service([&] { return decode(surplus_, *empty_request()); });
+  const grpc::Status status = run_service([&] {
+    base::RequestBudget budget(call_.purse());  // given back at once
+    const auto surplus = empty_request();
+    return decode(surplus_, *surplus, budget);
+  });
   surplus_.Clear();
   if (status.ok())
     call_.read();

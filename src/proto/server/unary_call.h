@@ -22,8 +22,7 @@ class UnaryCall final : public SingleRequestCall {
     grpc::ByteBuffer answer;
     const grpc::Status status = run_service([&] {
       Request request;
-      if (grpc::Status decoded = decode(bytes, request, static_cast<Budget&>(call().budget())...);
-          !decoded.ok())
+      if (grpc::Status decoded = decode(bytes, request, call().budget()); !decoded.ok())
         return decoded;
       bytes.Clear();
       Response response;

@@ -26,7 +26,8 @@ Result<std::optional<HolderCache::Writer>> HolderCache::writer(const std::string
   std::unique_lock lock(mutex_);
   Entry& entry = entries_[name];
   const std::shared_ptr<Reading> last = entry.last_successful;
-  if (last && clock_.monotonic() - last->begun_at < age_max_) return *last->found;
+  // That nobody writes is over with the next write, which a query must find at once.
+  if (last && *last->found && clock_.monotonic() - last->begun_at < age_max_) return *last->found;
 
   if (!entry.latest || entry.latest->ended) entry.latest = begin_reading(name);
   const std::shared_ptr<Reading> latest = entry.latest;

@@ -466,6 +466,20 @@ TEST_F(PeerWorkTest, AUnitFailsByItself) {
   EXPECT_EQ(must(execute(request)).refusal(), wire::WORK_UNKNOWN_NAMESPACE);
 }
 
+TEST_F(FanOutTest, TheFirstWriteAfterARestIsFoundAtOnce) {
+  writer_.seal_all("docs");
+  must(writer_->cas()->release_writer("docs"));
+  asked_->refresh_roots();
+  QueryParams params = PUMP;
+  params.k = 10;
+  EXPECT_EQ(ask(params)->hits, hits_of_one_node(params));
+  write("newest", "A red pump.");
+  ++params.k;  // past the cache
+  const QueryOutcome outcome = ask(params).value();
+  EXPECT_EQ(outcome.hits, hits_of_one_node(params));
+  EXPECT_TRUE(outcome.receipt.is_complete());
+}
+
 TEST_F(PeerWorkTest, ALeaseThatWasGivenBackNamesNoWriter) {
   const ExecuteWorkRequest request = request_of(PUMP);
   clock_.advance(PAST_THE_LEASE);

@@ -78,11 +78,17 @@ Result<std::optional<MergePlan>> Merges::plan_merge(const NamespaceView& view) c
     const std::lock_guard lock(loads_mutex_);
     for (const auto& [record, bundle] : view.sealed()) {
       const auto known = known_loads_.find(record.segment);
-      listed.candidates.push_back(
-          {.segment = record.segment,
-           .doc_count = record.doc_count,
-           .analyzer_version = record.analyzer_version,
-           .load = known == known_loads_.end() ? storage::SegmentLoad() : known->second});
+      storage::SegmentLoad load;
+      if (known != known_loads_.end()) {
+        load = known->second;
+      } else if (record.vector && view.vector_dim) {
+        // A look into a segment can mean to fetch it, only to find that it is full.
+        load.leaf_bytes = record.vector->count * storage::leaf_entry_bytes(*view.vector_dim);
+      }
+      listed.candidates.push_back({.segment = record.segment,
+                                   .doc_count = record.doc_count,
+                                   .analyzer_version = record.analyzer_version,
+                                   .load = load});
     }
   }
   KORVEL_TRY_ASSIGN(listed.hot_cluster_keys, views_.hot_buckets(view, options_.merge_quiet_window));

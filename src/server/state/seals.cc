@@ -170,15 +170,16 @@ Seals::Outcome<SharedView> Seals::writable_view(const WriteGate& gate) {
 Seals::Outcome<Seals::Span> Seals::choose_span(const std::string& name) {
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(view, writable_view(gate));
-  const auto docs = view->tail.docs().first(choose_count(*view));
+  const auto docs =
+      view->tail.docs().first(choose_count(*view, std::max<uint64_t>(options_.seal_threshold, 1)));
   return Span{{docs.begin(), docs.end()}, view->analyzer_version};
 }
 
 // A write that an earlier tenure has left goes whole, for the log may not have it: if this node
 // were lost between two seals, the next writer would find a part of it.
-size_t Seals::choose_count(const NamespaceView& view) const {
+size_t Seals::choose_count(const NamespaceView& view, size_t wanted) const {
   const Tail& tail = view.tail;
-  size_t wanted = std::min(std::max<uint64_t>(options_.seal_threshold, 1), tail.size());
+  wanted = std::min(wanted, tail.size());
   while (true) {
     const size_t count = tail.closed_prefix(wanted);
     if (cas_ == nullptr || count == 0) return count;
@@ -235,6 +236,8 @@ Seals::Outcome<std::optional<Seals::Watermark>> Seals::publish(const std::string
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(view, writable_view(gate));
   if (!can_be_cut_from(view->tail, span.docs)) return std::nullopt;
+  // Since they were chosen, their tenure may have ended.
+  if (choose_count(*view, span.docs.size()) != span.docs.size()) return std::nullopt;
 
   std::vector<SealedSegment> sealed(view->sealed().begin(), view->sealed().end());
   for (const NewSegment& segment : built.segments) sealed.push_back(segment.sealed);

@@ -82,8 +82,9 @@ class Seals {
   Outcome<void> seal_in_turn(const std::string& name, Span& span);
   Outcome<SharedView> writable_view(const WriteGate& gate);
   Outcome<Span> choose_span(const std::string& name);
-  // How many documents to seal from the front of the tail.
-  size_t choose_count(const NamespaceView& view) const;
+  // How many documents to seal from the front of the tail: as many as wanted, or more that may not
+  // stay behind them.
+  size_t choose_count(const NamespaceView& view, size_t wanted) const;
   Outcome<Built> build_past_damage(const std::string& name, const Span& span);
   Result<Built> build(const std::string& name, const Span& span);
   // None when the span is no longer the front of the tail.

@@ -94,11 +94,13 @@ Status WriteDoubts::drop_cut_writes(const WriteGate& gate, const NamespaceView& 
   });
   if (writes.empty()) return {};
   KORVEL_TRY(known, dedup_.first_documents(view.name));
+  for (const OpenWrite& doubt : doubts_of(gate)) known.push_back(doubt.record.doc_versions.front());
+  std::ranges::sort(known);
   for (const JournaledWrite& write : writes) {
     if (!std::ranges::binary_search(known, write.first)) continue;
-    // One that this node has begun to seal itself goes on. So does one of which that can't be told.
+    // One that this node has begun to seal itself goes on: older versions could leave such a one.
     const DocVersionId below{write.first.region_id, floor - 1};
-    if (is_sealed(view, below, {.wall_ms = write.wall_ms}).value_or(true)) continue;
+    if (is_sealed(view, below, {.wall_ms = write.wall_ms}).value_or(false)) continue;
     KORVEL_TRY_VOID(remove(gate, write.first));
     std::erase_if(docs, [&](const TailDoc& doc) {
       return write.first <= doc.identity && doc.identity <= write.last;

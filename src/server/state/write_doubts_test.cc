@@ -124,6 +124,32 @@ TEST_F(RepeatedWriteTest, IsThereOnceAndWholeAfterAnotherTenure) {
   }
 }
 
+TEST_F(RepeatedWriteTest, IsThereWholeIfItsTenureEndsDuringItsSeal) {
+  a_.options().seal_threshold = 2;
+  a_.restart();
+  a_.create("ns", CommitMode::Memory);
+  store_->before_next("put c/i/segments/", [&] { let_leases_lapse(); });
+  a_.write("ns", {"m1", "m2", "m3"}, "m");
+  let_leases_lapse();
+  write_segment(b_, {"b1"});
+  let_leases_lapse();
+  a_.write("ns", {"m1", "m2", "m3"}, "m");
+  a_.seal_all("ns");
+  EXPECT_EQ(in_bucket(), (DocIds{"b1", "m1", "m2", "m3"}));
+}
+
+TEST_F(RepeatedWriteTest, IsThereWholeIfAnotherNodesSegmentCannotBeFetched) {
+  a_.create("ns", CommitMode::Memory);
+  a_.write("ns", {"m1", "m2"}, "m");
+  let_leases_lapse();
+  write_segment(b_, {"b1"});
+  let_leases_lapse();
+  store_->fail_next("range c/i/segments/");
+  EXPECT_FALSE(a_.write("ns", {"m1", "m2"}, "m").deduplicated);
+  a_.seal_all("ns");
+  EXPECT_EQ(in_bucket(), (DocIds{"b1", "m1", "m2"}));
+}
+
 TEST_F(RepeatedWriteTest, IsThereOnceAlsoIfTheNextWriteFailsToo) {
   a_.create("ns", CommitMode::S3);
   for (const char* id : {"m1", "m2"}) {
