@@ -204,16 +204,22 @@ class BucketSealsTest : public TwoNodesTest {
   static constexpr const char* PUT_BUNDLE = "put c/i/segments/";
 
   double latched_count() { return must(a_->stats_snapshot()).at("seal_poisoned_namespaces"); }
+  // Creates namespaces whose first seal on the first node has failed. Each holds d0 to d3.
+  void create_latched(const std::vector<std::string>& names) {
+    a_.options().seal_threshold = 4;
+    a_.restart();
+    must(a_->start_sealer(1, 1));
+    for (size_t i = 0; i < names.size(); ++i) {
+      a_.create(names[i], CommitMode::S3);
+      store_->fail_next(PUT_BUNDLE);
+      a_.write(names[i], numbered_ids("d", 4));
+      while (latched_count() == static_cast<double>(i)) std::this_thread::sleep_for(1ms);
+    }
+  }
 };
 
 TEST_F(BucketSealsTest, ASealThatSucceedsLiftsTheLatch) {
-  a_.options().seal_threshold = 4;
-  a_.restart();
-  a_.create("ns", CommitMode::S3);
-  must(a_->start_sealer(1, 1));
-  store_->fail_next(PUT_BUNDLE);
-  a_.write("ns", numbered_ids("d", 4));
-  while (latched_count() == 0) std::this_thread::sleep_for(1ms);
+  create_latched({"ns"});
   EXPECT_TRUE(fails_as<ServerError::SealPoisoned>(a_->write(sample_write("ns", {"refused"}))));
   a_.seal_all("ns");
   EXPECT_EQ(latched_count(), 0);
@@ -232,13 +238,7 @@ TEST_F(BucketSealsTest, ASealThatSucceedsLiftsTheLatch) {
 }
 
 TEST_F(BucketSealsTest, ALatchedFormerWriterNamesTheNewOne) {
-  a_.options().seal_threshold = 4;
-  a_.restart();
-  a_.create("ns", CommitMode::S3);
-  must(a_->start_sealer(1, 1));
-  store_->fail_next(PUT_BUNDLE);
-  a_.write("ns", numbered_ids("d", 4));
-  while (latched_count() == 0) std::this_thread::sleep_for(1ms);
+  create_latched({"ns"});
   let_leases_lapse();
   b_.write("ns", {"b"});
   a_->refresh_roots();
@@ -246,18 +246,8 @@ TEST_F(BucketSealsTest, ALatchedFormerWriterNamesTheNewOne) {
 }
 
 TEST_F(BucketSealsTest, AnUploadThatHangsKeepsNoOtherNamespaceLatched) {
-  a_.options().seal_threshold = 4;
   a_.options().seal_wait = 50ms;
-  a_.restart();
-  must(a_->start_sealer(1, 1));
-  int latched = 0;
-  for (const char* name : {"first", "second"}) {
-    a_.create(name);
-    store_->fail_next(PUT_BUNDLE);
-    a_.write(name, numbered_ids("d", 4));
-    ++latched;
-    while (latched_count() < latched) std::this_thread::sleep_for(1ms);
-  }
+  create_latched({"first", "second"});
   std::latch released(1);
   store_->before_next(PUT_BUNDLE, [&] { released.wait(); });
   const JobHandle sweep = must(start_seal_sweep(*a_, 1ms));
