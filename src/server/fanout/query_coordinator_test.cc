@@ -244,6 +244,20 @@ TEST_F(FanOutTest, ADeadWriterIsNotAskedAndOneThatHasJustJoinedIs) {
   EXPECT_TRUE(whole.receipt.is_complete());
 }
 
+TEST_F(FanOutTest, TheFirstWriteAfterARestIsFoundAtOnce) {
+  writer_.seal_all("docs");
+  must(writer_->cas()->release_writer("docs"));
+  asked_->refresh_roots();
+  QueryParams params = PUMP;
+  params.k = 10;
+  EXPECT_EQ(ask(params)->hits, hits_of_one_node(params));
+  write("newest", "A red pump.");
+  ++params.k;  // past the cache
+  const QueryOutcome outcome = ask(params).value();
+  EXPECT_EQ(outcome.hits, hits_of_one_node(params));
+  EXPECT_TRUE(outcome.receipt.is_complete());
+}
+
 TEST_F(FanOutTest, ATailReadAfterAFailedLookupOfTheWriterCountsAsDropped) {
   store_->fail_next("get c/i/ns/docs/lease");
   const Receipt receipt = ask()->receipt;
@@ -464,20 +478,6 @@ TEST_F(PeerWorkTest, AUnitFailsByItself) {
             wire::WORK_NOT_WRITER_TAIL);
   request.set_namespace_("other");
   EXPECT_EQ(must(execute(request)).refusal(), wire::WORK_UNKNOWN_NAMESPACE);
-}
-
-TEST_F(FanOutTest, TheFirstWriteAfterARestIsFoundAtOnce) {
-  writer_.seal_all("docs");
-  must(writer_->cas()->release_writer("docs"));
-  asked_->refresh_roots();
-  QueryParams params = PUMP;
-  params.k = 10;
-  EXPECT_EQ(ask(params)->hits, hits_of_one_node(params));
-  write("newest", "A red pump.");
-  ++params.k;  // past the cache
-  const QueryOutcome outcome = ask(params).value();
-  EXPECT_EQ(outcome.hits, hits_of_one_node(params));
-  EXPECT_TRUE(outcome.receipt.is_complete());
 }
 
 TEST_F(PeerWorkTest, ALeaseThatWasGivenBackNamesNoWriter) {

@@ -27,12 +27,10 @@ constexpr int BUILD_TRIES_MAX = 10;
 constexpr double NEWEST_RATE_WEIGHT = 0.25;
 constexpr uint64_t FIELD_BYTES_PER_TEXT_BYTE = 4;
 
-// Also makes sure that no document behind them would fall under the new floor.
-bool can_be_cut_from(const Tail& tail, std::span<const Tail::Doc> docs) {
+bool is_front_of(const Tail& tail, std::span<const Tail::Doc> docs) {
   const auto identity = [](const Tail::Doc& doc) { return doc->identity; };
   return docs.size() <= tail.size() &&
-         std::ranges::equal(docs, tail.docs().first(docs.size()), {}, identity, identity) &&
-         tail.closed_prefix(docs.size()) == docs.size();
+         std::ranges::equal(docs, tail.docs().first(docs.size()), {}, identity, identity);
 }
 
 // Fields have no tokens, so they take far less of a segment than the same bytes of text.
@@ -235,8 +233,8 @@ Seals::Outcome<std::optional<Seals::Watermark>> Seals::publish(const std::string
                                                                const Built& built) {
   KORVEL_TRY(gate, views_.write_gate(name));
   KORVEL_TRY(view, writable_view(gate));
-  if (!can_be_cut_from(view->tail, span.docs)) return std::nullopt;
-  // Since they were chosen, their tenure may have ended.
+  if (!is_front_of(view->tail, span.docs)) return std::nullopt;
+  // Since they were chosen, their tenure may have ended, and others may have come that must go too.
   if (choose_count(*view, span.docs.size()) != span.docs.size()) return std::nullopt;
 
   std::vector<SealedSegment> sealed(view->sealed().begin(), view->sealed().end());

@@ -87,7 +87,7 @@ class Seals {
   size_t choose_count(const NamespaceView& view, size_t wanted) const;
   Outcome<Built> build_past_damage(const std::string& name, const Span& span);
   Result<Built> build(const std::string& name, const Span& span);
-  // None when the span is no longer the front of the tail.
+  // None when the span is no longer the front of the tail, or must not be cut off there any more.
   Outcome<std::optional<Watermark>> publish(const std::string& name, const Span& span,
                                             const Built& built);
   void drop_expired(std::vector<SealedSegment>& sealed, uint64_t ttl_ms) const;
