@@ -23,6 +23,9 @@ constexpr size_t IDLE_SESSIONS_MAX = 16;
 constexpr curl_off_t RESERVED_BYTES_MAX = curl_off_t{256} << 20;
 constexpr long RECEIVE_BUFFER_BYTES = 128 << 10;
 constexpr long SEND_BUFFER_BYTES = 1 << 20;
+// How much of an upload may lie unsent in the system, which would else take megabytes at once: what
+// goes on over a slow link would look like waiting for the answer.
+constexpr int UNSENT_BYTES_MAX = 128 << 10;
 
 struct HeaderList {
   curl_slist* first = nullptr;
@@ -152,8 +155,11 @@ void notice_vanished_machine(int socket, std::chrono::milliseconds limit) {
 // The library's own sockets would stay open in child processes.
 curl_socket_t open_socket(void* limits, curlsocktype, curl_sockaddr* address) {
   const int socket = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
-  if (socket >= 0)
+  if (socket >= 0) {
     notice_vanished_machine(socket, static_cast<const HttpLimits*>(limits)->vanished);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &UNSENT_BYTES_MAX,
+                 sizeof UNSENT_BYTES_MAX);
+  }
   return socket;
 }
 
@@ -183,7 +189,7 @@ struct HttpClient::Session {
  private:
   void prepare(const HttpRequest& request, const HttpLimits& limits, Reception& reception);
   // Drives the transfer to its end or its time limit.
-  std::expected<void, HttpFailure> transfer(const Reception& reception,
+  std::expected<void, HttpFailure> transfer(curl_off_t upload_bytes, Reception& reception,
                                             std::chrono::milliseconds wait_limit);
   HttpFailure failure(std::string message, bool is_temporary) const;
 };
@@ -243,12 +249,16 @@ HttpFailure HttpClient::Session::failure(std::string message, bool is_temporary)
 }
 
 std::expected<void, HttpFailure> HttpClient::Session::transfer(
-    const Reception& reception, std::chrono::milliseconds wait_limit) {
+    curl_off_t upload_bytes, Reception& reception, std::chrono::milliseconds wait_limit) {
+  curl_off_t uploaded = 0;
   for (;;) {
     int running = 0;
     if (const CURLMcode code = curl_multi_perform(multi, &running); code != CURLM_OK)
       return std::unexpected(failure(curl_multi_strerror(code), true));
     if (running == 0) break;
+    const curl_off_t before = uploaded;
+    curl_easy_getinfo(easy, CURLINFO_SIZE_UPLOAD_T, &uploaded);
+    if (uploaded > before && uploaded < upload_bytes) reception.waiting_since = Clock::now();
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(reception.waiting_since +
                                                                    wait_limit - Clock::now());
     if (left.count() <= 0)
@@ -291,7 +301,7 @@ std::expected<HttpResponse, HttpFailure> HttpClient::Session::send(const HttpReq
   curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.first);
   if (const CURLMcode code = curl_multi_add_handle(multi, easy); code != CURLM_OK)
     return std::unexpected(refusal(curl_multi_strerror(code)));
-  auto transferred = transfer(reception, limits.wait);
+  auto transferred = transfer(static_cast<curl_off_t>(request.body.size()), reception, limits.wait);
   long status = 0;
   curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
   curl_multi_remove_handle(multi, easy);

@@ -51,8 +51,8 @@ struct HttpFailure {
 
 struct HttpLimits {
   std::chrono::milliseconds connect{10'000};
-  // For the head of the answer, counted from the start of the request, upload included, and then
-  // afresh for each piece of the body.
+  // For the next sign that the request goes on: a piece of a long upload has left, the head of the
+  // answer or a piece of its body has come.
   std::chrono::milliseconds wait{60'000};
   // For the whole request; 0 for none.
   std::chrono::milliseconds whole{0};

@@ -86,6 +86,12 @@ class ObjectStore {
   // Every object whose key begins with the bytes of `prefix`, at any depth, in byte order.
   virtual Result<std::vector<ListedObject>> list(std::string_view prefix) = 0;
 
+  // The same where there are only a few, which takes no service long: one that doesn't answer is
+  // given up sooner, and asked again.
+  virtual Result<std::vector<ListedObject>> list_few(std::string_view prefix) {
+    return list(prefix);
+  }
+
   // One line that names the store for people; holds no secret.
   virtual std::string describe() const = 0;
 

@@ -96,7 +96,12 @@ class S3Store final : public ObjectStore {
   void set_patient(bool patient) override { patient_ = patient; }
   Result<std::string> get_range(std::string_view key, uint64_t offset, uint64_t len) override;
   Status remove(std::string_view key) override;
-  Result<std::vector<ListedObject>> list(std::string_view prefix) override;
+  Result<std::vector<ListedObject>> list(std::string_view prefix) override {
+    return list_pages(*http_, prefix);
+  }
+  Result<std::vector<ListedObject>> list_few(std::string_view prefix) override {
+    return list_pages(*quick_http_, prefix);
+  }
   std::string describe() const override;
   std::optional<std::string> reopen_spec() const override { return config_.to_spec(); }
 
@@ -109,6 +114,7 @@ class S3Store final : public ObjectStore {
   std::string full_key(std::string_view key) const { return root_ + std::string(key); }
   S3Result<HttpResponse> read(HttpClient& http, std::string_view key,
                               std::vector<HttpHeader> headers = {}) const;
+  Result<std::vector<ListedObject>> list_pages(HttpClient& http, std::string_view prefix) const;
   S3Result<uint64_t> size_of(std::string_view key) const;
   // The end of a conditional put that failed with `refusal`, when an attempt may have written all
   // the same.
@@ -269,12 +275,13 @@ Status S3Store::remove(std::string_view key) {
   return other("delete", failure);
 }
 
-Result<std::vector<ListedObject>> S3Store::list(std::string_view prefix) {
+Result<std::vector<ListedObject>> S3Store::list_pages(HttpClient& http,
+                                                      std::string_view prefix) const {
   const std::string full_prefix = full_key(prefix);
   std::vector<ListedObject> objects;
   std::optional<std::string> from;
   do {
-    auto page = with_retries([&] { return bucket_.list_page(*http_, full_prefix, from); });
+    auto page = with_retries([&] { return bucket_.list_page(http, full_prefix, from); });
     if (!page) return other("list", page.error());
     for (ListedObject& object : page->objects) {
       // What is listed may be deleted: a service that ignores the prefix must not decide that.

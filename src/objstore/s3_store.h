@@ -18,15 +18,16 @@ namespace korvel::objstore {
 
 struct S3StoreOptions {
   HttpLimits limits = {};
-  // For get_with_version() and puts below SMALL_BODY_BYTES. By these nodes decide who writes and
-  // show that they live: an answer that is lost must not cost them a lease, which lasts as long.
+  // For get_with_version(), list_few() and puts below SMALL_BODY_BYTES. By these nodes decide who
+  // writes and show that they live: an answer that is lost must not cost them a lease, which lasts
+  // as long.
   HttpLimits quick_limits = {.wait = std::chrono::seconds(10)};
   // For puts of BULK_BODY_BYTES and more, which a service may take long to store.
   HttpLimits bulk_limits = {.wait = std::chrono::minutes(30)};
   // Before the first retry; doubled for each further one.
   std::chrono::milliseconds first_pause{1000};
 
-  static constexpr size_t SMALL_BODY_BYTES = 1 << 20;
+  static constexpr size_t SMALL_BODY_BYTES = 64 << 10;
   static constexpr size_t BULK_BODY_BYTES = 32 << 20;
 };
 

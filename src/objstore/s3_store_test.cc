@@ -174,14 +174,26 @@ TEST_F(S3Store, LimitsEachWaitForTheService) {
     const auto stored = store.get_with_version("k");
     return stored ? stored->bytes : stored.error().message();
   };
+  const auto listed = [](const Result<std::vector<ListedObject>>& objects) {
+    return objects ? "" : objects.error().message();
+  };
 
   server_.fail_all(Fault::HalfABody);
   EXPECT_THAT(read(*quick), HasSubstr("the service did not answer in time"));
   server_.fail_all(Fault::Silence);
   for (const std::string& failure :
-       {read(*quick), text_of(quick->put("k", "", None{})), text_of(usual->get("k")),
+       {read(*quick), text_of(quick->put("k", "", None{})), listed(quick->list_few("")),
+        listed(usual->list("")), text_of(usual->get("k")),
         text_of(usual->put("k", middling, IfNotExists{})), text_of(bulk->put("k", large, None{}))})
     EXPECT_THAT(failure, HasSubstr("the service did not answer in time"));
+}
+
+// It takes longer in all than the service may be silent.
+TEST_F(S3Store, GoesOnWithAnUploadForAsLongAsItMoves) {
+  const auto store = open({.limits = {.wait = std::chrono::seconds(2)}});
+  server_.receive_slowly(std::chrono::milliseconds(50));
+  const auto stored = store->put("k", std::string(4 << 20, 'x'), None{});
+  EXPECT_TRUE(stored) << stored.error().message();
 }
 
 // It looks like a machine that has gone: nothing takes what is sent.

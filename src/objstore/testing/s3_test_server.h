@@ -1,10 +1,12 @@
 // A small S3 service for tests, on a free port of the loopback interface: one bucket in memory. It
 // checks signatures, honours conditions and ranges, copies, pages its listings, keeps connections
-// open, and fails on request.
+// open, and is slow or fails on request.
 #pragma once
 
+#include <atomic>
 #include <cctype>
 #include <charconv>
+#include <chrono>
 #include <deque>
 #include <map>
 #include <mutex>
@@ -102,6 +104,17 @@ class S3TestServer {
     for (const int connection : hanging_) ::shutdown(connection, SHUT_RDWR);
   }
 
+  // From now on it takes 64 KiB at most of what is sent to it, and then pauses.
+  void receive_slowly(std::chrono::milliseconds pause) { pause_ = pause; }
+
+  // Answers reads of keys with `part` in their name only once `count` of them wait at the same
+  // time, and from then on at once. It is slow for whoever asks for one after the other.
+  void await_reads(std::string part, size_t count) {
+    const std::lock_guard lock(mutex_);
+    awaited_part_ = std::move(part);
+    awaited_reads_ = count;
+  }
+
   // "PUT /bucket/key" for each request since the last call.
   std::vector<std::string> take_requests() {
     const std::lock_guard lock(mutex_);
@@ -171,10 +184,11 @@ class S3TestServer {
     }
   }
 
-  static std::optional<Request> receive(int connection) {
+  std::optional<Request> receive(int connection) const {
     std::string text;
     const auto receive_more = [&] {
       char buffer[1 << 16];
+      std::this_thread::sleep_for(pause_.load());
       const ssize_t count = ::recv(connection, buffer, sizeof buffer, 0);
       if (count > 0) text.append(buffer, static_cast<size_t>(count));
       return count > 0;
@@ -216,7 +230,7 @@ class S3TestServer {
   bool answer(int connection, const Request& request) {
     Fault fault;
     {
-      const std::lock_guard lock(mutex_);
+      std::unique_lock lock(mutex_);
       requests_.push_back(request.method + ' ' + request.path);
       const std::string names = capability::percent_decode(request.path + '?' + request.query);
       fault = names.find(outage_part_) != names.npos ? outage_ : Fault::None;
@@ -226,6 +240,16 @@ class S3TestServer {
       }
       if (fault == Fault::NoAnswer || fault == Fault::Silence || fault == Fault::HalfABody)
         hanging_.insert(connection);
+      if (awaited_reads_ > 0 && request.method == "GET" &&
+          names.find(awaited_part_) != names.npos) {
+        if (++waiting_reads_ == awaited_reads_) awaited_reads_ = 0;
+        while (awaited_reads_ > 0 && !is_stopping_ && is_open(connection)) {
+          lock.unlock();
+          std::this_thread::sleep_for(std::chrono::milliseconds(10));
+          lock.lock();
+        }
+        --waiting_reads_;
+      }
     }
     if (fault == Fault::Refusal) return false;
     if (fault == Fault::Silence) return wait_for_the_end(connection);
@@ -259,6 +283,11 @@ class S3TestServer {
       sent += static_cast<size_t>(count);
     }
     return fault != Fault::HalfABody || wait_for_the_end(connection);
+  }
+
+  static bool is_open(int connection) {
+    char byte;
+    return ::recv(connection, &byte, 1, MSG_PEEK | MSG_DONTWAIT) != 0;
   }
 
   // Until the client or the test gives up; false, for the connection is to be closed.
@@ -400,6 +429,7 @@ class S3TestServer {
             ""};
   }
 
+  std::atomic<std::chrono::milliseconds> pause_{};  // before each 64 KiB that are received
   int listener_ = -1;
   uint16_t port_ = 0;
   std::mutex mutex_;
@@ -407,6 +437,9 @@ class S3TestServer {
   std::deque<Fault> faults_;
   Fault outage_ = Fault::None;
   std::string outage_part_;
+  std::string awaited_part_;
+  size_t awaited_reads_ = 0;
+  size_t waiting_reads_ = 0;
   std::vector<std::string> requests_;
   std::set<int> connections_;
   std::set<int> hanging_;  // of connections_: the client waits in vain
