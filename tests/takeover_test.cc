@@ -1,8 +1,10 @@
 // What a bucket promises, on real processes: whatever happens to the writers and their disks, every
-// document that was acknowledged in s3 mode comes back.
+// document that was acknowledged in s3 mode comes back, and in memory mode all but the newest.
 #include <array>
 #include <atomic>
+#include <csignal>
 #include <map>
+#include <set>
 #include <thread>
 
 #include <fmt/format.h>
@@ -91,6 +93,34 @@ void expect_all_of(const std::map<int, std::string>& acknowledged, const Node& n
     const auto nearest = must(node.client().batch_query(
         fmt::format("queries {{namespace: 'docs' vector: [{}, 1] k: 1}}", number)));
     EXPECT_EQ(nearest.results(0).response().hits().at(0).doc_id(), id_of(number));
+  }
+}
+
+// No upload is due for an hour, and the tail never rests.
+TEST(Restart, LeavesNothingToTheJournalForLong) {
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    const TestBucket bucket(TestBucket::Kind::Directory);
+    NodeConfig config = bucket.node_config();
+    config.flags.insert(config.flags.end(),
+                        {"--wal-flush-ms", "3600000", "--seal-threshold", "100000"});
+    Node writer(config);
+    must(writer.client().create_namespace("name: 'docs' commit_mode: 1"));
+    must(
+        writer.client().write("namespace: 'docs' documents {doc_id: 'a'} documents {doc_id: 'b'}"));
+    ::kill(writer.process().pid(), signal);
+    writer.process().wait();
+    writer.start();
+
+    ASSERT_TRUE(eventually([&] {
+      must(writer.client().write("namespace: 'docs' documents {doc_id: 'later'}"));
+      return writer.gauge("sealed_segments") > 0;
+    }));
+    writer.wipe();
+    const Node other(config);
+    std::set<std::string> found;
+    for (const ExportedDocument& exported : must(other.client().export_documents("docs")))
+      found.insert(exported.document.doc_id());
+    EXPECT_EQ(found, (std::set<std::string>{"a", "b", "later"}));
   }
 }
 

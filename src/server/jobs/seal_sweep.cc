@@ -1,6 +1,7 @@
 #include "server/jobs/seal_sweep.h"
 
 #include <cstdio>
+#include <memory>
 #include <utility>
 
 #include <fmt/core.h>
@@ -14,8 +15,8 @@ namespace korvel::server {
 namespace {
 
 constexpr size_t UNMERGED_SEGMENTS_MAX = 1'000;
-// Each with its own sweep: only a seal reopens a namespace whose seal has failed, and one upload
-// that isn't answered must not keep the others closed.
+// Only a seal reopens a namespace whose seal has failed, and one upload that isn't answered must
+// not keep the others closed.
 constexpr size_t SWEEPERS = 2;
 
 // A resting tail becomes a small segment. Where nothing merges or drops segments these would pile
@@ -25,12 +26,23 @@ bool rests_until_due(const Engine& engine, const NamespaceView& view) {
          view.sealed().size() > UNMERGED_SEGMENTS_MAX;
 }
 
+// No flush uploads what an earlier tenure has written, so this node's journal may have the only
+// copy. And until it is sealed, a former writer can't tell whether a write that is repeated there
+// is stored.
+bool has_earlier_tenure(const NamespaceView& view) {
+  return epoch_of(*view.tail.docs().front()) < view.epoch;
+}
+
 }  // namespace
 
 void SealSweep::pass(const StopFlag& stop) {
   const base::Clock& clock = engine_.clock();
   for (;;) {
-    seal_resting_tails(stop);
+    look();
+    while (const std::optional<std::string> name = take_resting()) {
+      if (stop.stop_requested()) return;
+      seal(*name);
+    }
     const std::chrono::nanoseconds next_look = clock.monotonic() + interval_;
     do {
       if (stop.stop_requested() || !seal_due_tails(stop)) return;
@@ -48,24 +60,35 @@ std::vector<SharedView> SealSweep::written_views() {
   return std::move(*views);
 }
 
-void SealSweep::seal_resting_tails(const StopFlag& stop) {
+void SealSweep::look() {
+  const std::vector<SharedView> views = written_views();
+  const std::lock_guard lock(mutex_);
   failed_.clear();
+  resting_.clear();
   const std::map<std::string, size_t> before = std::exchange(tail_lengths_, {});
-  for (const SharedView& view : written_views()) {
-    if (view->tail.empty() || rests_until_due(engine_, *view) || stop.stop_requested()) continue;
+  for (const SharedView& view : views) {
+    if (view->tail.empty() || rests_until_due(engine_, *view)) continue;
     tail_lengths_[view->name] = view->tail.size();
     const auto seen = before.find(view->name);
-    if (seen != before.end() && seen->second == view->tail.size()) seal(view->name);
+    const bool has_grown = seen == before.end() || seen->second != view->tail.size();
+    if (!has_grown || has_earlier_tenure(*view)) resting_.insert(view->name);
   }
+}
+
+std::optional<std::string> SealSweep::take_resting() {
+  const std::lock_guard lock(mutex_);
+  if (resting_.empty()) return std::nullopt;
+  return std::move(resting_.extract(resting_.begin()).value());
 }
 
 bool SealSweep::seal_due_tails(const StopFlag& stop) {
   bool any_due = false;
   for (const SharedView& view : written_views()) {
     if (stop.stop_requested()) break;
-    if (view->tail.empty() || !is_seal_due(view->tail, engine_.options()) ||
-        failed_.contains(view->name)) {
-      continue;
+    if (view->tail.empty() || !is_seal_due(view->tail, engine_.options())) continue;
+    {
+      const std::lock_guard lock(mutex_);
+      if (failed_.contains(view->name)) continue;
     }
     any_due = true;
     seal(view->name);
@@ -75,11 +98,15 @@ bool SealSweep::seal_due_tails(const StopFlag& stop) {
 
 void SealSweep::seal(const std::string& name) {
   const Status sealed = engine_.seal(name);
-  if (sealed) {
-    tail_lengths_.erase(name);
-    return;
+  {
+    const std::lock_guard lock(mutex_);
+    if (sealed) {
+      tail_lengths_.erase(name);
+    } else {
+      failed_.insert(name);
+    }
   }
-  failed_.insert(name);
+  if (sealed) return;
   const std::string cause = sealed.error().message();
   base::log_event(base::LogLevel::Warn, "server", "seal sweep failed",
                   {{"namespace", name}, {"error", cause}});
@@ -89,7 +116,9 @@ void SealSweep::seal(const std::string& name) {
 Result<JobHandle> start_seal_sweep(Engine& engine, std::chrono::milliseconds interval) {
   return JobHandle::start(
       "korvel-seal-sweep", interval, JobHandle::FirstPass::AtOnce,
-      [sweep = SealSweep(engine, interval)](const StopFlag& stop) mutable { sweep.pass(stop); },
+      [sweep = std::make_shared<SealSweep>(engine, interval)](const StopFlag& stop) {
+        sweep->pass(stop);
+      },
       SWEEPERS);
 }
 

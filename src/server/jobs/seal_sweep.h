@@ -1,11 +1,13 @@
 // Seals what no write will: tails that have come to rest, whatever their length, and tails that
 // are due, such as the backlog that a large ingest leaves behind. Where small segments would pile
-// up, a tail at rest waits until it is due.
+// up, a tail at rest waits until it is due. What an earlier tenure has left waits for neither.
 #pragma once
 
 #include <chrono>
 #include <cstddef>
 #include <map>
+#include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -18,27 +20,32 @@ namespace korvel::server {
 
 class Engine;
 
-// Threads: one at a time.
+// Threads: any. Those that run a pass at once share the work.
 class SealSweep {
  public:
   SealSweep(Engine& engine, std::chrono::milliseconds interval)
       : engine_(engine), interval_(interval) {}
 
-  // Seals the tails whose length is that of the last look. Then seals those that are due, in turns,
-  // until none is, looking again once an interval. A failed seal waits for the next look.
+  // Seals the tails whose length is that of the last look, and those with documents of an earlier
+  // tenure. Then seals those that are due, in turns, until none is, looking again once an interval.
+  // A failed seal waits for the next look.
   void pass(const StopFlag& stop);
 
  private:
   std::vector<SharedView> written_views();
-  void seal_resting_tails(const StopFlag& stop);
+  void look();
+  // One of those that the last look has found to be sealed, whatever their length.
+  std::optional<std::string> take_resting();
   // Returns whether any was due.
   bool seal_due_tails(const StopFlag& stop);
   void seal(const std::string& name);
 
   Engine& engine_;
   const std::chrono::milliseconds interval_;
-  // Both since the last look.
+
+  std::mutex mutex_;  // guards the fields below, all of them since the last look
   std::map<std::string, size_t> tail_lengths_;
+  std::set<std::string> resting_;
   std::set<std::string> failed_;
 };
 

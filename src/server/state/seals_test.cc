@@ -255,6 +255,24 @@ TEST_F(BucketSealsTest, AnUploadThatHangsKeepsNoOtherNamespaceLatched) {
   released.count_down();
 }
 
+// Only its journal may have them, and in either mode a former writer waits for the seal.
+TEST_F(BucketSealsTest, TheSweepSealsAtOnceWhatAnEarlierTenureHasLeft) {
+  for (const CommitMode mode : {CommitMode::Memory, CommitMode::S3}) {
+    a_.create("ns", mode);
+    a_.write("ns", {"a1"});
+    a_.restart();
+    a_.write("ns", {"a2"});
+    SealSweep sweep(*a_, 2s);
+    sweep.pass({});
+    EXPECT_EQ(in_bucket(), (DocIds{"a1", "a2"}));
+    EXPECT_TRUE(a_.view("ns")->tail.empty());
+    a_.write("ns", {"a3"});
+    sweep.pass({});
+    EXPECT_EQ(a_.view("ns")->tail.size(), 1);
+    must(a_->delete_namespace("ns", true));
+  }
+}
+
 TEST_F(BucketSealsTest, DamagedTablesStopNoSeal) {
   a_.create("ns", CommitMode::Memory);
   for (const std::string& id : numbered_ids("d", 8)) write_segment(a_, {id});
