@@ -38,6 +38,7 @@ bool LeaseRenewer::keeps(const std::string& name) const {
 
 void LeaseRenewer::renew_leases() {
   Names names;
+  for (const LeasedNamespace& leased : cas_.leased_namespaces()) names.insert(leased.name);
   {
     const std::lock_guard lock(mutex_);
     for (const auto& [name, written_at] : kept_) names.insert(name);

@@ -55,6 +55,26 @@ TEST_F(LeaseRenewerTest, ANamespaceAtRestIsLetGoUntilItsNextWrite) {
   EXPECT_THAT(written_by(a_), ElementsAre(Key("sealed"), Key("unsealed")));
 }
 
+TEST_F(LeaseRenewerTest, ALeaseThatWasTakenForAnythingButAWriteGoesBackSoon) {
+  for (const char* name : {"ns", "bare"}) a_.create(name);
+  a_.write("ns", {"a1"});
+  a_.seal_all("ns");
+  renew_for(120s, a_, clock_);
+  EXPECT_THAT(written_by(a_), IsEmpty());
+
+  b_->refresh_roots();
+  must(b_->set_retention("ns", 1'000'000, 0));
+  must(b_->set_schema("bare", "syntax = \"proto3\"; message Doc { int64 year = 1; }"));
+  must(b_->branch_namespace("ns", "branch"));
+  b_.create("new");
+  EXPECT_THAT(written_by(b_), ElementsAre(Key("bare"), Key("branch"), Key("new"), Key("ns")));
+  b_->renew_leases();
+  b_.stop();
+  // Nobody waits for documents of a node that has none.
+  for (const char* name : {"bare", "branch", "new", "ns"})
+    EXPECT_FALSE(must(a_->cas()->leases().read(name))->names_writer()) << name;
+}
+
 TEST_F(LeaseRenewerTest, AFormerWriterDoesNotTakeTheLeaseBackUnasked) {
   a_.create("ns", CommitMode::S3);
   a_.write("ns", {"a1"});
