@@ -31,6 +31,10 @@ struct EngineOptions {
   std::optional<CasOptions> bucket{};
   bool shared_tier = false;
 
+  // Found out when the node opens: its data belong to a bucket, and it runs without one. It only
+  // reads then, for what it stored would be gone once it has its bucket again.
+  bool lacks_its_bucket = false;
+
   base::Limits limits{};
 
   // The storage database; without a value its own default holds.

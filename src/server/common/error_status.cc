@@ -19,6 +19,7 @@ struct CodeOf {
   Code operator()(const ServerError::Index&) { return Code::UNAVAILABLE; }
   Code operator()(const ServerError::Schema&) { return Code::INVALID_ARGUMENT; }
   Code operator()(const ServerError::NotWriter&) { return Code::FAILED_PRECONDITION; }
+  Code operator()(const ServerError::BucketMissing&) { return Code::FAILED_PRECONDITION; }
   Code operator()(const ServerError::StatsUnpinned&) { return Code::FAILED_PRECONDITION; }
   Code operator()(const ServerError::StatsUnresolved&) { return Code::UNAVAILABLE; }
   Code operator()(const ServerError::RootRaced&) { return Code::ABORTED; }

@@ -29,6 +29,11 @@ struct Message : ServerErrorKinds {
     return fmt::format("not the writer for {} (holder: {})", failure.namespace_name,
                        failure.holder_addr);
   }
+  std::string operator()(const BucketMissing&) const {
+    return "this node's data belong to a bucket, and it runs without one: it only reads, and "
+           "nothing "
+           "was written. Start it with --bucket";
+  }
   std::string operator()(const StatsUnpinned& failure) const {
     return fmt::format(
         "namespace {}: this node's sealed set does not match the one the manifest-pinned "

@@ -49,6 +49,8 @@ struct ServerErrorKinds {
     std::string namespace_name;
     std::string holder_addr;
   };
+  // The node's data belong to a bucket, without which it only reads.
+  struct BucketMissing {};
   struct StatsUnpinned {
     std::string namespace_name;
     uint64_t pinned_segments;
@@ -77,8 +79,8 @@ struct ServerErrorKinds {
     std::string message;
   };
   using Failure = std::variant<InvalidRequest, NamespaceNotFound, NamespaceUnserveable, QueryPlan,
-                               Storage, Index, Schema, NotWriter, StatsUnpinned, StatsUnresolved,
-                               RootRaced, SealPoisoned, Overloaded, Internal>;
+                               Storage, Index, Schema, NotWriter, BucketMissing, StatsUnpinned,
+                               StatsUnresolved, RootRaced, SealPoisoned, Overloaded, Internal>;
 };
 
 class ServerError : public base::ErrorOf<ServerErrorKinds> {

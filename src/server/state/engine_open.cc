@@ -1,10 +1,13 @@
 // Opening a node's state, and starting its threads.
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <filesystem>
 #include <utility>
 
 #include <fmt/core.h>
 
+#include "base/file.h"
 #include "base/result.h"
 #include "base/saturating.h"
 #include "base/text.h"
@@ -73,6 +76,33 @@ Status check_for_own_bucket(CasState& cas, const storage::StorageDb& db,
         "begin with an empty data directory",
         cas.options().bucket_url, cas.options().cluster, cas.options().instance, entry.name));
   });
+}
+
+// The file by which a data directory belongs to a bucket. It has the URL of the last one, for
+// people.
+std::string bucket_mark(const std::string& data_dir) {
+  return std::filesystem::path(data_dir) / "bucket";
+}
+
+Status mark_as_buckets(const std::string& data_dir, const std::string& bucket_url) {
+  const std::string path = bucket_mark(data_dir);
+  const std::string content = bucket_url + "\n";
+  if (base::read_file(path) == content) return {};
+  if (const auto marked = base::replace_file(path, content); !marked)
+    return internal_failure(fmt::format("writing {}: {}", path, marked.error().message()));
+  return {};
+}
+
+Result<bool> belongs_to_bucket(const std::string& data_dir, const storage::StorageDb& db,
+                               const storage::RegionManifest& manifest) {
+  const std::string path = bucket_mark(data_dir);
+  const auto bucket_url = base::read_file(path);
+  if (!bucket_url && bucket_url.error().code != ENOENT)
+    return internal_failure(fmt::format("reading {}: {}", path, bucket_url.error().message()));
+  // Older versions have left no mark.
+  return bucket_url || std::ranges::any_of(manifest.namespaces, [&](const auto& entry) {
+           return was_uploaded(db, entry);
+         });
 }
 
 void hydrate_at_open(std::span<const SharedView> views, Residency& residency, PartMounts* mounts,
@@ -147,6 +177,10 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
   std::unique_ptr<CasState> cas;
   if (options.bucket) {
     KORVEL_TRY_ASSIGN(cas, CasState::open(*options.bucket, environment.clock, environment.store));
+  } else {
+    KORVEL_TRY_ASSIGN(options.lacks_its_bucket, belongs_to_bucket(data_dir, *db, manifest));
+    if (options.lacks_its_bucket)
+      fmt::print(stderr, "open: {}\n", ServerError(ServerError::BucketMissing()).message());
   }
 
   auto parts =
@@ -160,6 +194,7 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
   if (parts->cas) parts->bucket()->store().set_patient(false);
   KORVEL_TRY_VOID(opened);
   if (parts->cas) {
+    KORVEL_TRY_VOID(mark_as_buckets(data_dir, parts->cas->options().bucket_url));
     KORVEL_TRY(views, parts->views.list());
     if (is_writer_node(parts->options))
       for (const SharedView& view : views) parts->renewer->keep_if_unsealed(*view);

@@ -1,10 +1,13 @@
 // The start of a node on a bucket: what must not end it, and what its jobs must not wait for.
+#include <filesystem>
+
 #include <gmock/gmock.h>
 
 #include "objstore/s3_store.h"
 #include "objstore/testing/s3_test_server.h"
 #include "server/bucket/bucket_url.h"
 #include "server/bucket/node_record.h"
+#include "server/jobs/seal_sweep.h"
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
 #include "server/testing/silent_peer.h"
@@ -69,6 +72,56 @@ TEST(EngineOpenTest, RefusesABucketThatHasLostItsNamespaces) {
   must(TestEngine(options)->delete_namespace("docs", true));
   node.restart();
   EXPECT_EQ(failure_of(node->view("docs")), "namespace docs not found");
+}
+
+TEST(EngineOpenTest, WithoutItsBucketANodeOnlyReads) {
+  struct Case {
+    const char* text;
+    DocIds sealed;
+    DocIds unsealed;
+    bool is_marked = true;
+  };
+  const Case cases[] = {
+      {"it has only seen an empty namespace", {}, {}},
+      {"nothing is uploaded yet", {}, {"u1", "u2"}},
+      {"it has uploaded a segment", {"s1"}, {"u1"}},
+      {"an older version has", {"s1"}, {"u1"}, false},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.text);
+    base::TempDir directory;
+    EngineOptions options = bucket_node_options("a");
+    options.bucket->bucket_url = std::string(FILE_SCHEME) + directory.file("bucket");
+    const std::optional<CasOptions> bucket = options.bucket;
+    TestEngine node(options);
+    node.create("docs", CommitMode::Memory);
+    DocIds all = c.sealed;
+    if (!c.sealed.empty()) node.write("docs", c.sealed);
+    node.seal_all("docs");
+    for (const std::string& id : c.unsealed) node.write("docs", {all.emplace_back(id)}, id);
+    node.stop();
+    if (!c.is_marked) std::filesystem::remove(node.directory() + "/bucket");
+
+    node.options().bucket.reset();
+    node.restart();
+    EXPECT_EQ(node.exported_ids("docs"), all);
+    for (const std::string& failure : {failure_of(node->write(sample_write("docs", {"x"}))),
+                                       failure_of(node->create_namespace("new", std::nullopt, 0)),
+                                       failure_of(node->delete_namespace("docs", true)),
+                                       failure_of(node->set_schema("docs", "")),
+                                       failure_of(node->set_retention("docs", 0, UINT64_MAX))}) {
+      EXPECT_THAT(failure, HasSubstr("Start it with --bucket"));
+    }
+    SealSweep sweep(*node, std::chrono::seconds(2));
+    for (int i = 0; i < 3; ++i) sweep.pass({});
+
+    node.options().bucket = bucket;
+    node.restart();
+    EXPECT_EQ(node.exported_ids("docs"), all);
+    for (const std::string& id : c.unsealed) EXPECT_TRUE(node.write("docs", {id}, id).deduplicated);
+    node.seal_all("docs");
+    EXPECT_EQ(TestEngine(options).exported_ids("docs"), all);
+  }
 }
 
 TEST(EngineOpenTest, ABucketInMemoryIsNewAtEachStart) {

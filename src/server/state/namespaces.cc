@@ -47,6 +47,7 @@ Status Namespaces::create_namespace(std::string_view name, std::optional<CommitM
   KORVEL_TRY_VOID(check_name(name));
   KORVEL_TRY_ASSIGN(view.commit_mode, resolve_commit_mode(mode));
   if (const Status allowed = check_writer_role(options_, cas_, view.name); !allowed) {
+    if (cas_ == nullptr) return allowed;
     KORVEL_TRY(root_token, cas_->root_token(view.name));
     return root_token ? namespace_exists(name) : allowed;
   }

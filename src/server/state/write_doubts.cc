@@ -68,9 +68,9 @@ Result<bool> WriteDoubts::confirm(const WriteGate& gate, const NamespaceView& vi
   if (is_below_tail) {
     KORVEL_TRY_ASSIGN(stored, is_sealed(view, last, write));
   } else {
-    if (view.written_elsewhere)
-      KORVEL_TRY_VOID(check_log_is_the_writers(view.name, last.region_id));
     stored = is_in_tail(view, last);
+    if (stored && view.written_elsewhere)
+      KORVEL_TRY_VOID(check_log_is_the_writers(view.name, last.region_id));
   }
   if (!stored) {
     KORVEL_TRY_VOID(remove(gate, first));
@@ -126,7 +126,7 @@ Status WriteDoubts::prune_journal(const std::string& name, CommitMode mode, uint
 }
 
 bool WriteDoubts::has_marks(CommitMode mode) const {
-  return cas_ != nullptr && mode == CommitMode::Memory;
+  return (cas_ != nullptr || options_.lacks_its_bucket) && mode == CommitMode::Memory;
 }
 
 std::optional<OpenWrite> WriteDoubts::doubt_of(const WriteGate& gate,

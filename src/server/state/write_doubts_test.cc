@@ -76,6 +76,37 @@ TEST_F(RepeatedWriteTest, IsRefusedByAFormerWriterOnlyIfItIsLost) {
   EXPECT_EQ(in_bucket(), (DocIds{"uploaded", "b1", "lost", "a1"}));
 }
 
+TEST_F(RepeatedWriteTest, IsRefusedAtOnceIfTheLogDoesNotShowIt) {
+  a_.create("ns", CommitMode::Memory);
+  a_.write("ns", {"a1"}, "m");
+  let_leases_lapse();
+  must(write_flushed(b_, {"b1"}));
+  b_.restart();
+  must(write_flushed(b_, {"b2"}));
+  EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"a1"}, "m"))));
+  must(write_flushed(b_, {"a1"}, "m"));
+  let_leases_lapse();
+  a_.write("ns", {"a2"});
+  a_.seal_all("ns");
+  EXPECT_EQ(in_bucket(), (DocIds{"b1", "b2", "a1", "a2"}));
+}
+
+TEST_F(RepeatedWriteTest, IsNewIfLostAlsoAfterAStartWithoutTheBucket) {
+  a_.create("ns", CommitMode::Memory);
+  a_.write("ns", {"a1"}, "m");
+  let_leases_lapse();
+  write_segment(b_, {"b1", "b2"});
+  a_->refresh_roots();
+  const auto bucket = std::exchange(a_.options().bucket, std::nullopt);
+  a_.restart();
+  a_.options().bucket = bucket;
+  a_.restart();
+  let_leases_lapse();
+  EXPECT_FALSE(a_.write("ns", {"a1"}, "m").deduplicated);
+  a_.seal_all("ns");
+  EXPECT_EQ(in_bucket(), (DocIds{"b1", "b2", "a1"}));
+}
+
 TEST_F(RepeatedWriteTest, IsInDoubtUntilTheWriterSealsIfThatMayHaveMissedIt) {
   a_.create("ns", CommitMode::S3);
   store_->before_next(PUT_WAL, [&] {

@@ -12,10 +12,11 @@ namespace korvel::server {
 
 class CasState;
 
-// Without a bucket every node is one.
+// Without a bucket every node is one, unless its data belong to a bucket.
 bool is_writer_node(const EngineOptions& options);
 
-// NotWriter on any other node, with the holder of the namespace's lease if that can be read.
+// A refusal on any other node: NotWriter, with the holder of the namespace's lease if that can be
+// read, or BucketMissing.
 Status check_writer_role(const EngineOptions& options, const CasState* cas,
                          const std::string& namespace_name);
 
