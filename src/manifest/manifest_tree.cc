@@ -13,6 +13,14 @@ std::unexpected<TreeError> store_failure(const ObjectStoreError& error) {
   return std::unexpected<TreeError>(TreeError::Store{error.message()});
 }
 
+// Only people can repair damage: they must find the object.
+template <typename T>
+Result<T> decoded_from(const std::string& key, Result<T> decoded) {
+  const auto* damage = decoded ? nullptr : decoded.error().template as<TreeError::Corrupt>();
+  if (damage == nullptr) return decoded;
+  return corrupt(damage->what + " (" + key + ")");
+}
+
 }  // namespace
 
 Result<ManifestTree> ManifestTree::create(std::shared_ptr<objstore::ObjectStore> store,
@@ -35,7 +43,7 @@ Result<base::ContentDigest> ManifestTree::put_node(const ManifestNode& node) con
 Result<ManifestNode> ManifestTree::get_node(const base::ContentDigest& digest) const {
   KORVEL_TRY(key, object_keys::tree_node_key(root_, namespace_name_, digest));
   const auto bytes = store_->get(key);
-  if (bytes) return ManifestNode::decode(*bytes, digest);
+  if (bytes) return decoded_from(key, ManifestNode::decode(*bytes, digest));
   if (bytes.error().is<ObjectStoreError::NotFound>())
     return std::unexpected(TreeError::Missing{digest});
   return store_failure(bytes.error());
@@ -58,7 +66,7 @@ Result<std::optional<ManifestTree::VersionedRoot>> ManifestTree::load_root() con
   const auto stored = store_->get_with_version(key);
   if (!stored && stored.error().is<ObjectStoreError::NotFound>()) return std::nullopt;
   if (!stored) return store_failure(stored.error());
-  KORVEL_TRY(root, RootPointer::decode(stored->bytes));
+  KORVEL_TRY(root, decoded_from(key, RootPointer::decode(stored->bytes)));
   return VersionedRoot{stored->version, root};
 }
 

@@ -94,6 +94,11 @@ TEST(ManifestTree, PublishesNodesAndSwapsTheRoot) {
   EXPECT_EQ(loaded->root, root);
   EXPECT_EQ(loaded->version, second);
 
+  ASSERT_TRUE(store->put("default/main/ns/docs/manifest", "\x04", objstore::PutCondition::None{}));
+  EXPECT_EQ(
+      tree.load_root().error().message(),
+      "corrupt manifest node: unknown manifest-root version 4 (default/main/ns/docs/manifest)");
+
   ASSERT_TRUE(store->remove("default/main/ns/docs/manifest"));
   const auto removed = tree.swap_root(root, second);
   ASSERT_FALSE(removed);

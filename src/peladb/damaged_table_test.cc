@@ -18,9 +18,12 @@ TEST(DamagedTable, IsKnownAfterTheFirstReadAndCanBeDropped) {
   struct Case {
     const char* file;
     int at;  // where a bit flips; below 0 counted from the end
+    bool is_gone = false;
   };
-  for (const auto& [ending, at] : {Case{".klog", 20}, Case{".klog", -65}, Case{".vlog", -1}}) {
-    SCOPED_TRACE(std::string(ending) + " " + std::to_string(at));
+  for (const auto& [ending, at, is_gone] :
+       {Case{".klog", 20}, Case{".klog", -65}, Case{".vlog", -1}, Case{".klog", 0, true},
+        Case{".vlog", 0, true}}) {
+    SCOPED_TRACE(std::string(ending) + " " + (is_gone ? "gone" : std::to_string(at)));
     const TempDir dir;
     ColumnFamilyConfig config;
     config.value_log_threshold = 10;
@@ -47,7 +50,9 @@ TEST(DamagedTable, IsKnownAfterTheFirstReadAndCanBeDropped) {
       }
     }
     db.reset();
-    {
+    if (is_gone) {
+      fs::remove(damaged_file);
+    } else {
       std::fstream file(damaged_file, std::ios::in | std::ios::out);
       const auto from = at < 0 ? std::ios::end : std::ios::beg;
       const int byte = file.seekg(at, from).get();
@@ -57,7 +62,8 @@ TEST(DamagedTable, IsKnownAfterTheFirstReadAndCanBeDropped) {
     db = open();
     EXPECT_EQ(db->get(family, "k3"), "a value of table 3");
     EXPECT_TRUE(db->damaged_tables(family).empty());
-    EXPECT_EQ(db->get(family, "k2").error().kind(), DbError::Kind::Corruption);
+    EXPECT_EQ(db->get(family, "k2").error().kind(),
+              is_gone ? DbError::Kind::Io : DbError::Kind::Corruption);
     const std::vector<DamagedTable> damaged = db->damaged_tables(family);
     ASSERT_EQ(damaged.size(), 1u);
     EXPECT_EQ(damaged[0].smallest, "k");

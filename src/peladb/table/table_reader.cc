@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
+#include <filesystem>
+#include <system_error>
 #include <utility>
 
 #include "base/assert.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "peladb/common/length_prefixed.h"
@@ -54,7 +58,11 @@ BlockHandle handle_of(HeldBlock block) { return BlockHandle{block.view(), std::m
 }  // namespace
 
 void TableOpenRequest::note(const DbError& failure) const {
-  if (!failure.is(DbError::Kind::Corruption) || damaged->exchange(true)) return;
+  std::error_code ignored;
+  const bool is_gone = failure.error_number() == ENOENT &&
+                       std::filesystem::exists(base::parent_directory(klog_path), ignored);
+  if (!is_gone && !failure.is(DbError::Kind::Corruption)) return;
+  if (damaged->exchange(true)) return;
   base::log_warn("peladb", "table {} is damaged: {}", klog_path, failure.message());
 }
 

@@ -44,10 +44,11 @@ struct TableOpenRequest {
   // Where the table cache keeps the open table within reach of who holds this request
   // (table_cache.h). Without one it is looked up by its id.
   std::shared_ptr<TableSlot> slot = nullptr;
-  // Set for good when a read gets other bytes than were written.
+  // Set for good when a read gets other bytes than were written, or a file is gone.
   std::shared_ptr<std::atomic<bool>> damaged = std::make_shared<std::atomic<bool>>(false);
 
-  // Takes note of a failed read. A file that could not be read at all may be readable later.
+  // Takes note of a failed read. A file that could not be read at all may be readable later, unless
+  // it alone is missing from its directory.
   void note(const DbError& failure) const;
 };
 

@@ -296,7 +296,7 @@ TEST_F(CasStateTest, ReplayBeginsAtTheRootAndRefusesRelabelledBatches) {
 
   put(wal_key(5, 1), "nonsense");
   EXPECT_EQ(failure_of(b_->read_namespace("docs", std::nullopt)),
-            "internal: corrupt WAL object: header");
+            "internal: corrupt WAL object: header (" + wal_key(5, 1) + ")");
 }
 
 TEST_F(CasStateTest, ClosingALogFencesItAndRemovesWhatCameLate) {

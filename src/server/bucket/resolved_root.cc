@@ -132,7 +132,9 @@ Result<std::optional<PublishedTree>> load_tree(const Bucket& bucket, const std::
     if (leaves) return PublishedTree{*std::move(stored), *std::move(leaves)};
     const bool may_be_replaced = leaves.error().is<manifest::TreeError::Missing>() &&
                                  stored->version != tried && reads < TREE_READS_MAX;
-    if (!may_be_replaced) return tree_error(leaves.error());
+    if (!may_be_replaced)
+      return internal_failure(
+          fmt::format("manifest tree of {}: {}", name, leaves.error().message()));
     tried = std::move(stored->version);
   }
 }

@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 
 #include "base/result.h"
+#include "server/common/bucket_errors.h"
 
 namespace korvel::server {
 namespace {
@@ -98,7 +99,7 @@ Result<std::vector<TailDoc>> WalReader::replay_wal(const std::string& name,
   HighestSeqs seen;
   for (FetchedWalObject& waiting : objects) {
     const FetchedWalObject object = std::move(waiting);  // freed as soon as it is decoded
-    KORVEL_TRY_ASSIGN(seen[object.name.key], replay.add(object));
+    KORVEL_TRY_ASSIGN(seen[object.name.key], from_object(object.name.key, replay.add(object)));
   }
   forget(name);  // objects that others have truncated
   remember(name, std::move(seen));
@@ -122,7 +123,7 @@ Status WalReader::truncate_wal(const std::string& name, uint64_t epoch, uint64_t
       // Like a removal that fails, an object that can't be fetched is left to the next seal.
       const auto bytes = bucket_.store().get(key);
       if (!bytes) return {};
-      KORVEL_TRY(object, decode_wal_object(*bytes));
+      KORVEL_TRY(object, from_object(key, decode_wal_object(*bytes)));
       highest = highest_seq_in(object.batches);
     }
     if (highest && *highest < watermark && bucket_.store().remove(key)) return {};

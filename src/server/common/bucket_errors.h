@@ -38,4 +38,13 @@ Result<T> from_tree(manifest::Result<T> result) {
   return std::move(*result);
 }
 
+// For KORVEL_TRY around the decoding of an object. Only people can repair damage: the message names
+// the object, and with it the namespace.
+template <typename T>
+Result<T> from_object(std::string_view key, Result<T> decoded) {
+  const auto* damage = decoded ? nullptr : decoded.error().template as<ServerError::Internal>();
+  if (damage == nullptr) return decoded;
+  return internal_failure(damage->message + " (" + std::string(key) + ")");
+}
+
 }  // namespace korvel::server

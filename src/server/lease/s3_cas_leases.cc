@@ -77,7 +77,7 @@ Result<S3CasLeases::Stored> S3CasLeases::read_versioned(const std::string& names
   const auto object = store_->get_with_version(key);
   if (!object && object.error().is<ObjectStoreError::NotFound>()) return Stored{};
   if (!object) return store_error("reading lease", object.error());
-  KORVEL_TRY(record, decode_lease_object(object->bytes));
+  KORVEL_TRY(record, from_object(key, decode_lease_object(object->bytes)));
   return Stored{std::move(record),
                 LeaseVersion{LeaseVersion::Kind::ObjectVersion, object->version}};
 }

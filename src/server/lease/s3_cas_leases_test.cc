@@ -39,7 +39,7 @@ TEST_F(S3CasLeasesTest, SaysWhatFailed) {
             "internal: object store (unidentified object store), claiming lease: object-store "
             "error: injected");
   put("c/i/ns/docs/lease", "nonsense");
-  EXPECT_EQ(acquire(), "internal: corrupt lease object");
+  EXPECT_EQ(acquire(), "internal: corrupt lease object (c/i/ns/docs/lease)");
   EXPECT_TRUE(failure_of(node->leases().read("a/b")).starts_with("internal: manifest tree: "));
 }
 

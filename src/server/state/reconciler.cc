@@ -83,9 +83,7 @@ Status Reconciler::open_checkpointed_views(const storage::RegionManifest& manife
 Status Reconciler::restore_local_tail(const WriteGate& gate) {
   KORVEL_TRY(opened, views_.find(gate.name()));
   NamespaceView view = *opened;
-  if (const SealedSegment* segment = newest_with_vectors(view)) {
-    KORVEL_TRY_ASSIGN(view.vector_dim, vector_dimension_of(storage_, *segment));
-  }
+  view.vector_dim = resident_vector_dim(view);
   KORVEL_TRY(docs, journal_.read(view.name));
   restore_tail(view, std::move(docs));
   KORVEL_TRY_VOID(views_.install_view(gate, std::move(view)));
