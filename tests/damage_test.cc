@@ -14,8 +14,8 @@ namespace {
 namespace fs = std::filesystem;
 using ::testing::HasSubstr;
 
-// Flips a bit in the lane's largest table.
-void damage(const Node& node, const std::string& lane) {
+// Flips a bit in the lane's largest table, or removes the file.
+void damage(const Node& node, const std::string& lane, bool removes) {
   fs::directory_entry largest;
   for (const auto& file : fs::recursive_directory_iterator(node.data_dir())) {
     const fs::path& path = file.path();
@@ -23,6 +23,10 @@ void damage(const Node& node, const std::string& lane) {
     if (largest.path().empty() || file.file_size() > largest.file_size()) largest = file;
   }
   ASSERT_FALSE(largest.path().empty());
+  if (removes) {
+    fs::remove(largest);
+    return;
+  }
   std::fstream table(largest.path(), std::ios::in | std::ios::out | std::ios::binary);
   const auto middle = static_cast<std::streamoff>(largest.file_size() / 3);
   const int byte = table.seekg(middle).get();
@@ -65,10 +69,11 @@ TEST(DamageTest, SegmentsComeBackFromTheBucketAndWritesGoOn) {
     return exported && exported->size() == static_cast<size_t>(documents);
   };
   ASSERT_TRUE(is_complete("docs"));
-  for (const std::string lane : {"d_doc", "t_post", "s_pass"}) {
-    SCOPED_TRACE(lane);
+  for (const auto& [lane, removes] : {std::pair("d_doc", false), std::pair("t_post", false),
+                                      std::pair("s_pass", false), std::pair("t_post", true)}) {
+    SCOPED_TRACE(fmt::format("{}, removed: {}", lane, removes));
     node.kill();
-    damage(node, lane);
+    damage(node, lane, removes);
     node.start();
     write_more(30);
     for (const std::string& name : namespaces)

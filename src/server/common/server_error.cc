@@ -30,9 +30,8 @@ struct Message : ServerErrorKinds {
                        failure.holder_addr);
   }
   std::string operator()(const BucketMissing&) const {
-    return "this node's data belong to a bucket, and it runs without one: it only reads, and "
-           "nothing "
-           "was written. Start it with --bucket";
+    return "this node's data belong to a bucket, and without it the node only reads. Start it with "
+           "--bucket";
   }
   std::string operator()(const StatsUnpinned& failure) const {
     return fmt::format(

@@ -11,6 +11,8 @@
 #include "server/testing/bucket_fixture.h"
 #include "server/testing/engine_fixture.h"
 #include "server/testing/silent_peer.h"
+#include "storage/database/storage_db.h"
+#include "storage/testing/unreadable_table.h"
 
 namespace korvel::server {
 namespace {
@@ -110,7 +112,7 @@ TEST(EngineOpenTest, WithoutItsBucketANodeOnlyReads) {
                                        failure_of(node->delete_namespace("docs", true)),
                                        failure_of(node->set_schema("docs", "")),
                                        failure_of(node->set_retention("docs", 0, UINT64_MAX))}) {
-      EXPECT_THAT(failure, HasSubstr("Start it with --bucket"));
+      EXPECT_THAT(failure, HasSubstr("without it the node only reads"));
     }
     SealSweep sweep(*node, std::chrono::seconds(2));
     for (int i = 0; i < 3; ++i) sweep.pass({});
@@ -133,6 +135,20 @@ TEST(EngineOpenTest, ABucketInMemoryIsNewAtEachStart) {
   node.seal_all("docs");
   node.restart();
   EXPECT_EQ(node.exported_ids("docs"), (DocIds{"sealed"}));
+}
+
+TEST(EngineOpenTest, DamagedVectorsKeepNoDocumentFromBeingExported) {
+  TestEngine node;
+  node.create("docs");
+  must(node->write({"docs", {sample_document("a", {1, 2})}}));
+  node.seal_all("docs");
+  ASSERT_TRUE(node->storage().flush_and_compact_data());
+  node.stop();
+  storage::flip_a_byte_of(storage::table_of_lane(node.directory(), "v_vec"));
+  node.restart();
+  EXPECT_EQ(node.exported_ids("docs"), DocIds{"a"});
+  node.write("docs", {"b"});
+  EXPECT_FALSE(node->write({"docs", {sample_document("c", {1, 2, 3})}}));
 }
 
 class JobsTest : public BucketTest {};
