@@ -405,7 +405,7 @@ TEST_F(NodesTest, AMergeKeepsALeaseThatItsNodeWritesUnder) {
 
 TEST_F(NodesTest, ANamespaceFromBeforeTheBucketIsKeptAndPublished) {
   const std::optional<CasOptions> bucket = std::exchange(a_.options().bucket, std::nullopt);
-  a_.restart();
+  a_.restart_wiped();
   a_.create("ns");
   const base::ContentDigest schema = must(a_->set_schema("ns", SCHEMA));
   write_segment(a_, {"sealed"});
