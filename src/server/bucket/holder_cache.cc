@@ -1,5 +1,6 @@
 #include "server/bucket/holder_cache.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/log.h"
@@ -31,8 +32,7 @@ Result<std::optional<HolderCache::Writer>> HolderCache::writer(const std::string
 
   if (!entry.latest || entry.latest->ended) entry.latest = begin_reading(name);
   const std::shared_ptr<Reading> latest = entry.latest;
-  while (!latest->ended && clock_.monotonic() - latest->begun_at < PATIENCE)
-    ended_.wait_for(lock, CLOCK_CHECK_INTERVAL);
+  while (is_awaited(*latest)) ended_.wait_for(lock, CLOCK_CHECK_INTERVAL);
   if (latest->found) return *latest->found;
   if (last && *last->found) return *last->found;
   return internal_failure("the lease of " + name + " can't be read now");
@@ -66,6 +66,12 @@ std::shared_ptr<HolderCache::Reading> HolderCache::begin_reading(const std::stri
   return reading;
 }
 
+bool HolderCache::is_awaited(const Reading& reading) const {
+  if (reading.ended) return false;
+  const auto since = reading.is_taken ? reading.begun_at : std::max(reading.begun_at, answered_at_);
+  return clock_.monotonic() - since < PATIENCE;
+}
+
 void HolderCache::read_leases() {
   std::unique_lock lock(mutex_);
   while (true) {
@@ -76,12 +82,15 @@ void HolderCache::read_leases() {
     const std::shared_ptr<Reading> reading = std::move(waiting_.front());
     waiting_.pop_front();
     if (reading.use_count() == 1) continue;  // forgotten, and nobody waits for it any more
+    reading->begun_at = clock_.monotonic();
+    reading->is_taken = true;
 
     lock.unlock();
     Result<std::optional<LeaseRecord>> lease = internal_failure("not read");
     base::run_reported(READER_NAME, [&] { lease = leases_.read(reading->name); });
     lock.lock();
     if (lease) {
+      answered_at_ = clock_.monotonic();
       reading->found.emplace();
       if (*lease && (*lease)->names_writer())
         *reading->found = Writer{(*lease)->holder, (*lease)->expires_at_ms};

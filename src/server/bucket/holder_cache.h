@@ -2,7 +2,8 @@
 // short while ago.
 //
 // The cache reads leases on threads of its own, and callers share a reading. So a bucket that hangs
-// costs a query a second at most, and no more than a few threads.
+// costs a query a second at most, and a limited number of threads. A bucket that is only slow costs
+// it no more than the time of the readings before its own.
 //
 // Threads: any. The lock is not held across a read of a lease.
 #pragma once
@@ -25,9 +26,12 @@ namespace korvel::server {
 
 class HolderCache {
  public:
-  // For how long after its begin a reading is waited for.
+  // For how long after its begin a reading is waited for, and for how long one that has not begun
+  // while no other is answered.
   static constexpr std::chrono::seconds PATIENCE{1};
-  static constexpr size_t READERS_MAX = 8;
+  // Queries for namespaces at rest read a lease each: there can be as many in the time of an
+  // answer.
+  static constexpr size_t READERS_MAX = 64;
 
   struct Writer {
     std::string address;
@@ -52,7 +56,8 @@ class HolderCache {
  private:
   struct Reading {
     std::string name;
-    std::chrono::nanoseconds begun_at;
+    std::chrono::nanoseconds begun_at;  // until a reader takes it, when it was asked for
+    bool is_taken = false;
     bool ended = false;
     std::optional<std::optional<Writer>> found{};  // none if it failed
   };
@@ -61,8 +66,9 @@ class HolderCache {
     std::shared_ptr<Reading> last_successful{};
   };
 
-  // With the lock held.
+  // These two with the lock held.
   std::shared_ptr<Reading> begin_reading(const std::string& name);
+  bool is_awaited(const Reading& reading) const;
   void read_leases();
 
   LeaseBackend& leases_;
@@ -72,6 +78,7 @@ class HolderCache {
   std::mutex mutex_;  // guards the fields below, and the readings
   std::unordered_map<std::string, Entry> entries_;
   std::deque<std::shared_ptr<Reading>> waiting_;
+  std::chrono::nanoseconds answered_at_{};  // any reading
   size_t idle_readers_ = 0;
   bool stopping_ = false;
   std::condition_variable begun_;

@@ -1,5 +1,7 @@
 #include "server/bucket/holder_cache.h"
 
+#include <barrier>
+#include <future>
 #include <latch>
 
 #include <gmock/gmock.h>
@@ -38,10 +40,10 @@ TEST_F(BucketTest, ALeaseThatIsNotAnsweredIsReadByOneForAllAndWaitedForOnce) {
   released.count_down();
 }
 
-// Half a second later each time that somebody looks.
+// A second later each time that somebody looks.
 struct HurryingClock final : base::Clock {
   uint64_t wall_ms() const override { return 0; }
-  std::chrono::nanoseconds monotonic() const override { return ++readings * 500ms; }
+  std::chrono::nanoseconds monotonic() const override { return ++readings * 1s; }
 
   mutable std::atomic<int> readings = 0;
 };
@@ -63,6 +65,27 @@ TEST_F(BucketTest, LeasesThatHangDoNotTakeAThreadEach) {
   hanging.wait();
   EXPECT_THAT(store_->take_requests(), SizeIs(HolderCache::READERS_MAX));
   released.count_down();
+}
+
+// Each answer takes 900 ms, and all leases are asked for before the first.
+TEST_F(BucketTest, WhoQueuesForALeaseWaitsAsLongAsTheOthersAreAnswered) {
+  constexpr size_t LEASES = 4 * HolderCache::READERS_MAX;
+  const auto node = start_node("a");
+  HolderCache holders(node->leases(), clock_, 5s);
+  std::latch asked(LEASES);
+  std::barrier answers(HolderCache::READERS_MAX, [&]() noexcept {
+    asked.wait();
+    clock_.advance(900ms);
+  });
+  std::vector<std::future<bool>> queries;
+  for (size_t i = 0; i < LEASES; ++i) {
+    store_->before_next("get ", [&] { answers.arrive_and_wait(); });
+    queries.push_back(std::async(std::launch::async, [&, i] {
+      asked.count_down();
+      return holders.writer_holder(std::to_string(i)).has_value();
+    }));
+  }
+  for (std::future<bool>& query : queries) EXPECT_TRUE(query.get());
 }
 
 }  // namespace
