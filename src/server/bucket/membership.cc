@@ -46,12 +46,12 @@ Status Membership::put_record() const {
 }
 
 Result<std::vector<Membership::StoredRecord>> Membership::read_records() const {
-  auto listing = bucket_.store().list(bucket_.root().prefix() + "nodes/");
+  auto listing = bucket_.store().list_few(bucket_.root().prefix() + "nodes/");
   if (!listing) return internal_failure("heartbeat list: " + listing.error().message());
   std::vector<StoredRecord> records(listing->size());
   KORVEL_TRY_VOID(bucket_.in_parallel(records.size(), [&](size_t i) {
-    if (const auto bytes = bucket_.store().get((*listing)[i].key))
-      records[i] = {std::move((*listing)[i].key), NodeRecord::parse(*bytes)};
+    if (const auto stored = bucket_.store().get_with_version((*listing)[i].key))
+      records[i] = {std::move((*listing)[i].key), NodeRecord::parse(stored->bytes)};
     return Status{};
   }));
   std::erase_if(records, [](const StoredRecord& stored) { return stored.key.empty(); });
