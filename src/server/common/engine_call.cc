@@ -20,6 +20,10 @@ Result<EngineCallPermit> EngineCallPermit::take_for_write() {
   return take_from(free_writes, "writes", ENGINE_WRITES);
 }
 
+Result<EngineCallPermit> EngineCallPermit::take_for_fetch() {
+  return take_from(free_writes, "writes and fetches", ENGINE_WRITES);
+}
+
 Result<EngineCallPermit> EngineCallPermit::take_from(Places& free_places, std::string_view calls,
                                                      uint32_t calls_max) {
   uint32_t seen = free_places.load(std::memory_order_relaxed);

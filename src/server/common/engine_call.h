@@ -1,6 +1,7 @@
 // The gate in front of the node state. At most ENGINE_CALLS calls work on it at once in the whole
 // process; one more is refused at once, never queued. No more than ENGINE_WRITES of them are
-// writes: those can wait for a bucket as long as it pleases, and must not keep out who needs none.
+// writes, or reads that fetch a segment first: those can wait for a bucket as long as it pleases,
+// and must not keep out who needs none.
 //
 // Threads: any. The work runs on the caller's thread, and no lock is held meanwhile.
 #pragma once
@@ -27,8 +28,9 @@ class EngineCallPermit {
  public:
   // One of ENGINE_CALLS; Overloaded, if none is free.
   static Result<EngineCallPermit> take();
-  // One of ENGINE_WRITES, which a write holds beside the other.
+  // One of ENGINE_WRITES, which the call holds beside the other.
   static Result<EngineCallPermit> take_for_write();
+  static Result<EngineCallPermit> take_for_fetch();
 
   EngineCallPermit(EngineCallPermit&& other) noexcept
       : free_places_(std::exchange(other.free_places_, nullptr)) {}

@@ -50,7 +50,7 @@ Result<Explain::Figures> cache_figures(const RunContext& node) {
 Result<QueryOutcome> run_ranked(const RunContext& node, const NamespaceView& view,
                                 const QueryParams& params, HitDetail detail) {
   const auto started = std::chrono::steady_clock::now();
-  KORVEL_TRY(opened, node.units.open_hydrated_units(view, HYDRATIONS_PER_QUERY));
+  KORVEL_TRY(opened, node.units.open_hydrated_units(view, *params.budget, HYDRATIONS_PER_QUERY));
   KORVEL_TRY_VOID(check_statistics_hold(view, opened));
   const auto texts = detail == HitDetail::Full ? node.units.bucket_text_source(view) : nullptr;
 

@@ -119,8 +119,8 @@ std::vector<const SealedSegment*> Hydrator::find_candidates(const NamespaceSegme
 bool Hydrator::hydrate_with_retry(std::string_view namespace_name, const SealedSegment& segment,
                                   const Scope& scope) {
   const storage::SegmentRef& slot = segment.record.segment;
-  const SegmentTurns::Turn turn(turns_, slot);
-  if (failures_.is_backing_off(slot) || check_readable(segment)) return false;
+  const SegmentTurns::Turn turn(turns_, slot, scope.budget);
+  if (!turn.is_taken() || failures_.is_backing_off(slot) || check_readable(segment)) return false;
   const PeerHydration::Outcome asked =
       peers_.hydrate_from_peer(namespace_name, segment, scope.urgency, scope.deadline);
   if (asked == PeerHydration::Outcome::Wait) return false;

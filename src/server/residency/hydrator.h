@@ -40,6 +40,7 @@ class Hydrator {
     std::optional<size_t> limit{};
     std::optional<std::chrono::nanoseconds> deadline{};  // monotonic
     Urgency urgency = Urgency::Background;
+    const base::RequestBudget& budget = base::RequestBudget::unlimited();
   };
 
   Hydrator(const EngineOptions& options, storage::StorageDb& db, const Bucket& bucket,

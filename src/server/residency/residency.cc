@@ -63,9 +63,11 @@ void Residency::keep_for_use(std::span<const SealedSegment> segments) {
   for (const SealedSegment& segment : segments) ledger_.dequeue(segment.record.segment);
 }
 
-uint64_t Residency::hydrate_for_use(const NamespaceSegments& wanted, std::optional<size_t> limit) {
+uint64_t Residency::hydrate_for_use(const NamespaceSegments& wanted, std::optional<size_t> limit,
+                                    const base::RequestBudget& budget) {
   keep_for_use(wanted.segments);
-  return counted(hydrator_.hydrate_segments(wanted, {.limit = limit, .urgency = Urgency::Demand}));
+  return counted(hydrator_.hydrate_segments(
+      wanted, {.limit = limit, .urgency = Urgency::Demand, .budget = budget}));
 }
 
 uint64_t Residency::counted(uint64_t installed) {

@@ -63,9 +63,10 @@ class Residency {
   // What is placed here, of a namespace that has just been discovered.
   uint64_t hydrate_placed(const NamespaceSegments& listed);
   // Wherever they are placed; those that were queued for eviction are so no longer. If another
-  // caller is fetching one of them, this one waits for that.
+  // caller is fetching one of them, this one waits for that until its budget is over.
   uint64_t hydrate_for_use(const NamespaceSegments& wanted,
-                           std::optional<size_t> limit = std::nullopt);
+                           std::optional<size_t> limit = std::nullopt,
+                           const base::RequestBudget& budget = base::RequestBudget::unlimited());
   // Counts what is here, then fetches some of what is placed here and missing.
   uint64_t hydrate_sweep(std::span<const NamespaceSegments> namespaces);
 

@@ -1,5 +1,6 @@
 #include "server/residency/residency.h"
 
+#include <latch>
 #include <thread>
 
 #include <fmt/core.h>
@@ -188,6 +189,25 @@ TEST_F(ResidencyTest, ManyCallersFetchASegmentOnce) {
   }
   EXPECT_THAT(store_->take_requests(), ::testing::Contains(StartsWith("list " + BUNDLES)).Times(3));
   EXPECT_EQ(metrics_.hydrations_total.value(), 3u);
+}
+
+TEST_F(ResidencyTest, ACallerWhoseRequestIsOverWaitsForNoOther) {
+  seal_elsewhere(1);
+  std::latch begun(1);
+  std::latch answered(1);
+  store_->before_next("range " + BUNDLES, [&] {
+    begun.count_down();
+    answered.wait();
+  });
+  std::jthread first([&] { EXPECT_EQ(residency_.hydrate_for_use(docs()), 1u); });
+  begun.wait();
+  base::MemoryPurse purse(0);
+  base::RequestBudget request(purse);
+  std::jthread second(
+      [&] { EXPECT_EQ(residency_.hydrate_for_use(docs(), std::nullopt, request), 0u); });
+  request.abandon();
+  second.join();
+  answered.count_down();
 }
 
 TEST_F(ResidencyTest, OverCapacityItEvictsForeignSegmentsThatNobodyUses) {

@@ -182,26 +182,42 @@ TEST(ServiceTest, AFullGateRefusesAllButIdStreamsAndStatistics) {
   EXPECT_TRUE(call(*node.data, &Data::health).ok());
 }
 
-using SlowBucketTest = BucketTest;
+class SlowBucketTest : public BucketTest {
+ protected:
+  // Each of the calls waits for the answer to this one request.
+  void expect_places_left(const std::string& request, const std::function<grpc::Status()>& waits) {
+    std::latch answered(1);
+    store_->before_next(request, [&] { answered.wait(); });
+    std::atomic<uint32_t> done = 0;
+    std::atomic<uint32_t> refused = 0;
+    std::vector<std::jthread> callers;
+    for (uint32_t i = 0; i <= ENGINE_CALLS; ++i)
+      callers.emplace_back([&] { ++(waits().ok() ? done : refused); });
+    while (refused == 0) std::this_thread::yield();
+    const grpc::Status other = call(*node_.data, &proto::DataService::health);
+    answered.count_down();
+    callers.clear();
+    EXPECT_TRUE(other.ok()) << other.error_message();
+    EXPECT_GE(done, ENGINE_WRITES);
+  }
+
+  TestNode node_{bucket_node_options("a"), {clock_, store_}};
+};
 
 TEST_F(SlowBucketTest, WritesThatWaitForALeaseLeavePlacesToOtherCalls) {
-  TestNode node(bucket_node_options("a"), {clock_, store_});
   clock_.advance(PAST_THE_LEASE);
-  std::latch answered(1);
-  store_->before_next("get c/i/ns/docs/lease", [&] { answered.wait(); });
+  expect_places_left("get c/i/ns/docs/lease", [&] { return node_.write("docs", "d", 0, 1); });
+}
 
-  std::atomic<uint32_t> written = 0;
-  std::atomic<uint32_t> refused = 0;
-  std::vector<std::jthread> writers;
-  for (uint32_t i = 0; i <= ENGINE_CALLS; ++i) {
-    writers.emplace_back([&] { ++(node.write("docs", "d", 0, 1).ok() ? written : refused); });
-  }
-  while (refused == 0) std::this_thread::yield();
-  const grpc::Status other = call(*node.data, &proto::DataService::health);
-  answered.count_down();
-  writers.clear();
-  EXPECT_TRUE(other.ok()) << other.error_message();
-  EXPECT_GE(written, ENGINE_WRITES);
+TEST_F(SlowBucketTest, ReadsThatWaitForASegmentLeavePlacesToOtherCalls) {
+  ASSERT_TRUE(node_.write("docs", "d", 0, 1).ok());
+  must(node_.engine->seal("docs"));
+  const storage::SegmentRef lost = must(node_.engine->view("docs"))->sealed()[0].record.segment;
+  must(storage::gc::purge_segment(node_.engine->storage(), lost));
+  expect_places_left("list c/i/segments/", [&] {
+    TestNode::Ids ids;
+    return node_.search("docs", false, ids);
+  });
 }
 
 TEST(ServiceTest, ATailAtItsCeilingShedsWrites) {

@@ -12,6 +12,7 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "server/bucket/bucket_text_source.h"
+#include "server/common/engine_call.h"
 #include "server/residency/residency.h"
 #include "server/view/tail_cells.h"
 #include "server/view/tail_vectors.h"
@@ -57,18 +58,21 @@ Result<OpenUnits> Units::open_units(const NamespaceView& view) {
 }
 
 Result<OpenUnits> Units::open_hydrated_units(const NamespaceView& view,
+                                             const base::RequestBudget& budget,
                                              std::optional<size_t> limit) {
-  return with_tail(open_hydrated_segments(view, limit), view);
+  return with_tail(open_hydrated_segments(view, budget, limit), view);
 }
 
 Result<OpenUnits> Units::open_hydrated_segments(const NamespaceView& view,
+                                                const base::RequestBudget& budget,
                                                 std::optional<size_t> limit) {
   {
     // Its readers end here: a damaged copy can't be replaced while it has one.
     KORVEL_TRY(open, open_segments(view));
     if (open.dropped.empty() || residency_ == nullptr) return open;
   }
-  residency_->hydrate_for_use({view.name, view.sealed()}, limit);
+  KORVEL_TRY(place, EngineCallPermit::take_for_fetch());
+  residency_->hydrate_for_use({view.name, view.sealed()}, limit, budget);
   return open_segments(view);
 }
 

@@ -14,6 +14,7 @@
 #include <unordered_set>
 
 #include "base/named_mutex.h"
+#include "base/request_budget.h"
 #include "server/common/server_error.h"
 #include "server/view/namespace_view.h"
 #include "server/view/query_unit.h"
@@ -45,11 +46,15 @@ class Units {
   Result<OpenUnits> open_named_units(const NamespaceView& view,
                                      std::span<const coordinator::UnitDigest> named);
   // As open_units(), after fetching the segments that are absent: all of them, or `limit` at most.
+  // Overloaded if too many calls wait for the bucket.
   Result<OpenUnits> open_hydrated_units(const NamespaceView& view,
+                                        const base::RequestBudget& budget,
                                         std::optional<size_t> limit = std::nullopt);
   // The same without the tail, for who reads that as it is and so saves indexing it.
-  Result<OpenUnits> open_hydrated_segments(const NamespaceView& view,
-                                           std::optional<size_t> limit = std::nullopt);
+  Result<OpenUnits> open_hydrated_segments(
+      const NamespaceView& view,
+      const base::RequestBudget& budget = base::RequestBudget::unlimited(),
+      std::optional<size_t> limit = std::nullopt);
 
   // Fails for a segment that is absent, or not completely fetched yet.
   storage::Result<std::unique_ptr<storage::SegmentReader>> open_segment(
