@@ -244,5 +244,34 @@ TEST(Outage, CostsTimeAndOnlyThoseWhoNeedTheBucket) {
   for (std::future<void>& outage : outages) EXPECT_NO_THROW(outage.get());
 }
 
+// Leases take their time, but they are answered side by side.
+TEST(SlowBucket, QueriesForManyNamespacesMissNothing) {
+  constexpr size_t NAMESPACES = 20;
+  objstore::S3TestServer service;
+  NodeConfig config{.bucket_url = "s3://bucket", .variables = s3_variables(service.config())};
+  const Node writer(config);
+  config.flags = {"--roles", "query"};
+  const Node reader(config);
+  const auto name_of = [](size_t number) { return fmt::format("n{}", number); };
+  for (size_t i = 0; i < NAMESPACES; ++i)
+    must(writer.client().create_namespace(fmt::format("name: '{}'", name_of(i))));
+  for (size_t i = 0; i < NAMESPACES; ++i)
+    EXPECT_TRUE(
+        eventually([&] { return reader.client().namespace_stats(name_of(i)).has_value(); }));
+
+  service.await_reads("/lease", NAMESPACES);
+  const auto misses_nothing = [&](size_t number) {
+    const auto answer =
+        reader.client().query(fmt::format("namespace: '{}' terms: 'pump'", name_of(number)));
+    return answer && answer->receipt().segments_dropped() == 0;
+  };
+  EXPECT_TRUE(eventually([&] {
+    std::vector<std::future<bool>> queries;
+    for (size_t i = 0; i < NAMESPACES; ++i)
+      queries.push_back(std::async(std::launch::async, misses_nothing, i));
+    return std::ranges::count_if(queries, &std::future<bool>::get) == NAMESPACES;
+  }));
+}
+
 }  // namespace
 }  // namespace korvel::tests
