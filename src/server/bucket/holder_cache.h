@@ -26,11 +26,10 @@ namespace korvel::server {
 
 class HolderCache {
  public:
-  // For how long after its begin a reading is waited for, and for how long one that has not begun
-  // while no other is answered.
+  // For how long a reading is waited for once it has begun. One that hasn't is waited for until no
+  // other has been answered for as long.
   static constexpr std::chrono::seconds PATIENCE{1};
-  // Queries for namespaces at rest read a lease each: there can be as many in the time of an
-  // answer.
+  // Every query for a namespace at rest reads its lease, and a far bucket takes its time for each.
   static constexpr size_t READERS_MAX = 64;
 
   struct Writer {
