@@ -37,7 +37,7 @@ class EchoService final : public DataService {
     return grpc::Status::OK;
   }
   grpc::Status export_documents(v1::ExportRequest&, ResponseStream<v1::ExportResponse>& responses,
-                                base::RequestBudget&) override {
+                                const base::RequestBudget&) override {
     v1::ExportResponse page;
     page.add_documents()->set_text(std::string(1 << 20, 'x'));
     while (responses.send(page)) {

@@ -78,6 +78,11 @@ class BusyClient : public proto::RpcClient<BusyClient> {
  public:
   using RpcClient::RpcClient;
   using Ending = std::function<StatusCode()>;
+  using Export = proto::ResponseReader<v1::ExportResponse>;
+
+  Export export_documents(const v1::ExportRequest& request) const {
+    return call<Export>("/korvel.v1.DataService/Export", request);
+  }
 
   // Begins one call each time. The request outlives them.
   template <typename Call, typename Request>
@@ -276,6 +281,47 @@ TEST_F(HostileRequestsTest, AsManyHeavyRequestsAsMayRunLeaveTheNodeServing) {
     honest.await_answer();
   }
   EXPECT_TRUE(google::protobuf::util::MessageDifferencer::Equals(answer_alone(), expected));
+}
+
+// Their clients rest as long as they like, and have nothing to try again but an export that hasn't
+// begun.
+TEST(SmallNodeTest, ExportsEndWholeAndLeaveRoomForWritesWhileTheyRest) {
+  constexpr int DOCUMENTS = 1600;
+  constexpr size_t EXPORTS = 4;
+  const Node node{{.address_space = rlim_t{1} << 30}};
+  const NodeClient& client = node.client();
+  for (const char* name : {"texts", "other"})
+    must(client.create_namespace(fmt::format("name: '{}'", name)));
+  for (int i = 0; i < DOCUMENTS;) {
+    v1::WriteRequest request;
+    request.set_namespace_("texts");
+    for (const int end = i + 100; i < end; ++i) {
+      v1::Document& document = *request.add_documents();
+      document.set_doc_id(std::to_string(i));
+      document.set_text(std::string(MIB / 16, 'x'));
+    }
+    must(client.write(request));
+  }
+
+  auto clients = BusyClient::connect(node.url()).value();
+  clients.max_decoding_message_size(64 * MIB);
+  v1::ExportRequest everything;
+  everything.set_namespace_("texts");
+  everything.set_include_text(true);
+  std::vector<BusyClient::Export> exports;
+  std::vector<int> received;
+  for (size_t i = 0; i < EXPORTS; ++i) {
+    exports.push_back(clients.export_documents(everything));
+    received.push_back(must(exports.back().message()).value().documents_size());
+  }
+  exports.push_back(clients.export_documents(everything));  // waits for one of the others
+  received.push_back(0);
+  for (int i = 0; i < 4; ++i) write(client, "other", "pump", std::string(8 * MIB, 'x'));
+
+  for (size_t i = 0; i < exports.size(); ++i) {
+    while (const auto page = must(exports[i].message())) received[i] += page->documents_size();
+  }
+  EXPECT_THAT(received, testing::Each(DOCUMENTS));
 }
 
 }  // namespace

@@ -184,7 +184,7 @@ struct TestData final : DataService {
     return answer(q, r);
   }
   Status export_documents(v1::ExportRequest& q, ResponseStream<v1::ExportResponse>& r,
-                          base::RequestBudget&) override {
+                          const base::RequestBudget&) override {
     const auto other = on_export.get();
     return other ? other(r) : answer_thrice(q, r);
   }

@@ -16,7 +16,6 @@ void StreamingCall::open_stream() {
 bool StreamingCall::send_message(grpc::ByteBuffer& message) {
   if (message.Valid() && !budget_.charge(message.Length())) return false;
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return !takes_messages_ || messages_.size() < messages_max_; });
   if (!takes_messages_) return false;
   if (!message.Valid()) {
     takes_messages_ = false;
@@ -24,9 +23,21 @@ bool StreamingCall::send_message(grpc::ByteBuffer& message) {
     return false;
   }
   is_open_ = true;
+  unsent_bytes_ += message.Length();
   messages_.emplace_back().Swap(&message);
   send_next(std::move(lock));
-  return true;
+
+  lock = std::unique_lock(mutex_);
+  changed_.wait(lock, [&] {
+    return !takes_messages_ ||
+           (messages_.size() <= messages_max_ && unsent_bytes_ <= UNSENT_BYTES_MAX);
+  });
+  return takes_messages_;
+}
+
+void StreamingCall::await_all_sent() {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] { return !takes_messages_ || unsent_bytes_ == 0; });
 }
 
 void StreamingCall::end_stream(grpc::Status status) {
@@ -40,6 +51,7 @@ void StreamingCall::end_stream(grpc::Status status) {
 void StreamingCall::on_written(bool sent) {
   std::unique_lock lock(mutex_);
   is_sending_ = false;
+  unsent_bytes_ -= sending_bytes_;
   budget_.refund(std::exchange(sending_bytes_, 0));
   if (!sent) {
     takes_messages_ = false;

@@ -1,5 +1,6 @@
 // A call of a method that answers one request with a stream of responses. The method writes into a
-// bounded channel and waits there for a client that reads more slowly.
+// bounded channel and waits there for a client that reads more slowly. So it has prepared nothing
+// more than what the channel holds.
 #pragma once
 
 #include <condition_variable>
@@ -8,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <type_traits>
 
 #include "proto/server/services.h"
 #include "proto/server/single_request_call.h"
@@ -16,7 +18,10 @@ namespace korvel::proto {
 
 class StreamingCall : public SingleRequestCall {
  public:
-  // `messages_max` may wait behind the one that is being sent. They are charged to `budget`.
+  // What may be on its way to the client when the method goes on.
+  static constexpr uint64_t UNSENT_BYTES_MAX = uint64_t{8} << 20;
+
+  // `messages_max` may wait then behind the one that is being sent. They are charged to `budget`.
   StreamingCall(ServerCall& call, const CallSettings& settings, size_t messages_max,
                 base::RequestBudget& budget)
       : SingleRequestCall(call, settings), messages_max_(messages_max), budget_(budget) {}
@@ -25,6 +30,7 @@ class StreamingCall : public SingleRequestCall {
   // For the thread that runs the method.
   void open_stream();
   bool send_message(grpc::ByteBuffer& message);
+  void await_all_sent();
   // The status is sent behind the messages.
   void end_stream(grpc::Status status);
 
@@ -39,7 +45,8 @@ class StreamingCall : public SingleRequestCall {
   std::mutex mutex_;  // held by the method's thread and the queue's, never over an operation
   std::condition_variable changed_;
   std::deque<grpc::ByteBuffer> messages_;
-  uint64_t sending_bytes_ = 0;
+  uint64_t unsent_bytes_ = 0;   // of the messages that wait and the one that is being sent
+  uint64_t sending_bytes_ = 0;  // of that one
   bool is_open_ = false;
   bool is_sending_ = false;
   bool takes_messages_ = true;           // the client is there, and no message was too large for it
@@ -60,8 +67,9 @@ class ServerStreamCall final : public StreamingCall, public ResponseStream<Respo
         method_(method) {}
 
  private:
+  // A method that can't charge its budget bounds its memory by other means.
   static base::RequestBudget& budget_of(ServerCall& call) {
-    return sizeof...(Budget) == 0 ? base::RequestBudget::unlimited() : call.budget();
+    return (std::is_const_v<Budget> && ...) ? base::RequestBudget::unlimited() : call.budget();
   }
 
   void answer(grpc::ByteBuffer& bytes) override {
@@ -84,6 +92,7 @@ class ServerStreamCall final : public StreamingCall, public ResponseStream<Respo
     grpc::ByteBuffer message = encode(response);
     return send_message(message);
   }
+  void await_sent() override { await_all_sent(); }
 
   Service& service_;
   const Method method_;

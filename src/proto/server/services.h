@@ -5,7 +5,7 @@
 // run at once, on one object. A request belongs to its call, which may take it apart. A status
 // other than OK is the call's answer, sent as it is; what a method throws becomes INTERNAL. A
 // method with a budget charges it for what it holds, up to the answer, and ends early once it is
-// over.
+// over; where it may only look at the budget, it bounds its memory by other means.
 #pragma once
 
 #include <chrono>
@@ -36,6 +36,9 @@ class ResponseStream {
   // Waits while the client reads more slowly than the method writes. False once the client has
   // gone: the method stops then, whatever it returns is sent to nobody.
   [[nodiscard]] virtual bool send(const Response& response) = 0;
+
+  // Returns when nothing waits for the client any more, because it has taken all or has gone.
+  virtual void await_sent() {}
 };
 
 // The messages of one client-streaming call, in their order and one at a time; the next one is read
@@ -72,7 +75,7 @@ class DataService {
                                      base::RequestBudget& budget) = 0;
   virtual grpc::Status export_documents(v1::ExportRequest& request,
                                         ResponseStream<v1::ExportResponse>& responses,
-                                        base::RequestBudget& budget) = 0;
+                                        const base::RequestBudget& budget) = 0;
   virtual grpc::Status set_schema(v1::SetSchemaRequest& request,
                                   v1::SetSchemaResponse& response) = 0;
   virtual grpc::Status get_schema(v1::GetSchemaRequest& request,

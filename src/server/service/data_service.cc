@@ -1,12 +1,18 @@
 #include "server/service/data_service.h"
 
+#include <algorithm>
+#include <chrono>
 #include <optional>
 #include <utility>
 
+#include <fmt/format.h>
+
+#include "base/process_limits.h"
 #include "base/result.h"
 #include "base/version.h"
 #include "server/bucket/membership.h"
 #include "server/common/engine_call.h"
+#include "server/service/export_line.h"
 #include "server/service/query_conversion.h"
 #include "server/service/query_handlers.h"
 #include "server/service/write_handlers.h"
@@ -48,11 +54,21 @@ v1::ExportResponse to_export_response(ExportPage& page) {
   return response;
 }
 
-// Each page has a permit of its own, and none is held while the client reads. The stream charges
-// the pages that wait for it.
+constexpr std::chrono::minutes EXPORT_PATIENCE{1};
+
+// An export holds 16 MiB while its client rests, and up to 80 with the longest documents there are.
+// All together leave most of the memory to what else the node does.
+size_t exports_at_a_time() {
+  constexpr uint64_t NODE_ITSELF = uint64_t{256} << 20;
+  constexpr uint64_t EACH = uint64_t{192} << 20;
+  const uint64_t memory = std::max(base::usable_memory(), NODE_ITSELF + EACH);
+  return (memory - NODE_ITSELF) / EACH;
+}
+
+// Each page has a permit of its own, and none is held while the client reads.
 CallResult<void> export_pages(Engine& engine, const v1::ExportRequest& request,
                               proto::ResponseStream<v1::ExportResponse>& pages,
-                              base::RequestBudget& budget) {
+                              const base::RequestBudget& budget) {
   const DocumentParts parts{.fields = request.include_fields(), .text = request.include_text()};
   std::string cursor = request.cursor();
   std::optional<ServerError> incomplete;
@@ -65,7 +81,6 @@ CallResult<void> export_pages(Engine& engine, const v1::ExportRequest& request,
     if (!page) return std::unexpected(incomplete ? into_status(*incomplete) : page.error());
     if (page->incomplete) incomplete = page->incomplete;
     if (!pages.send(to_export_response(*page)) || page->documents.empty()) break;
-    budget.refund(page->bytes);
     cursor = std::move(page->next_cursor);
   } while (!cursor.empty());
   if (incomplete) return std::unexpected(into_status(*incomplete));
@@ -128,9 +143,16 @@ class NodeDataService final : public proto::DataService {
 
   grpc::Status export_documents(v1::ExportRequest& request,
                                 proto::ResponseStream<v1::ExportResponse>& pages,
-                                base::RequestBudget& budget) override {
+                                const base::RequestBudget& budget) override {
+    const ExportLine::Place place = exports_.enter(budget);
+    if (place == nullptr) {
+      return into_status(ServerError::Overloaded{
+          "engine", 1000, fmt::format("concurrent exports capped at {}", exports_.places())});
+    }
     pages.open();
-    return status_of(export_pages(engine_, request, pages, budget));
+    const CallResult<void> done = export_pages(engine_, request, pages, budget);
+    pages.await_sent();
+    return status_of(done);
   }
 
   grpc::Status set_schema(v1::SetSchemaRequest& request, v1::SetSchemaResponse& response) override {
@@ -156,6 +178,7 @@ class NodeDataService final : public proto::DataService {
  private:
   Engine& engine_;
   QueryHandlers queries_;
+  ExportLine exports_{exports_at_a_time(), EXPORT_PATIENCE};
 };
 
 }  // namespace

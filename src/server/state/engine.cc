@@ -82,7 +82,7 @@ Result<WriteAck> Engine::write(WriteRequest request) {
 Status Engine::seal(std::string_view name) { return parts_->seals.seal(std::string(name)); }
 
 Result<ExportPage> Engine::export_page(std::string_view name, std::string_view cursor,
-                                       DocumentParts parts, base::RequestBudget& budget) {
+                                       DocumentParts parts, const base::RequestBudget& budget) {
   KORVEL_TRY(current, view(name));
   return server::export_page(units(), *current, cursor, parts, budget);
 }

@@ -107,9 +107,9 @@ class Engine {
   // Seals the oldest documents of the tail, or waits for the seal that is running.
   Status seal(std::string_view name);
 
-  Result<ExportPage> export_page(std::string_view name, std::string_view cursor,
-                                 DocumentParts parts,
-                                 base::RequestBudget& budget = base::RequestBudget::unlimited());
+  Result<ExportPage> export_page(
+      std::string_view name, std::string_view cursor, DocumentParts parts,
+      const base::RequestBudget& budget = base::RequestBudget::unlimited());
   Result<FetchedDocuments> get_documents(
       std::string_view name, std::span<const std::string> doc_ids,
       std::span<const index::DocVersionId> versions, DocumentParts parts,

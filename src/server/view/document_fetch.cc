@@ -74,8 +74,8 @@ class DocumentCollector {
         budget_(budget),
         documents_(documents) {}
 
-  // Up to a page of those behind `last`, each version once.
-  Status add_page(std::optional<DocVersionId> last);
+  // Up to a page of those behind `last`, each version once. Ends early once the request is over.
+  Status add_page(std::optional<DocVersionId> last, const base::RequestBudget& request);
   // Both return whether there was any.
   Result<bool> add_by_id(std::string_view doc_id, std::span<const TailDoc* const> unsealed);
   Result<bool> add_by_version(const DocVersionId& version);
@@ -135,7 +135,8 @@ class VersionWalk {
   uint32_t rank_ = 0;
 };
 
-Status DocumentCollector::add_page(std::optional<DocVersionId> last) {
+Status DocumentCollector::add_page(std::optional<DocVersionId> last,
+                                   const base::RequestBudget& request) {
   std::priority_queue<VersionWalk, std::vector<VersionWalk>, std::greater<>> walks;
   for (const QueryUnit& segment : segments_)
     if (const VersionWalk walk(segment, last); !walk.done()) walks.push(walk);
@@ -143,6 +144,7 @@ Status DocumentCollector::add_page(std::optional<DocVersionId> last) {
       tail_, [&](const Tail::Doc& doc) { return version_of(doc) <= last; });
 
   while (!has_full_page() && (!walks.empty() || unsealed != tail_.end())) {
+    if (request.is_over()) return request_over();
     if (walks.empty() ||
         (unsealed != tail_.end() && version_of(*unsealed) < walks.top().version())) {
       if (version_of(*unsealed) != last) KORVEL_TRY_VOID(add(**unsealed));
@@ -224,13 +226,13 @@ Status DocumentCollector::hold(uint64_t bytes) {
 }  // namespace
 
 Result<ExportPage> export_page(Units& units, const NamespaceView& view, std::string_view cursor,
-                               DocumentParts parts, base::RequestBudget& budget) {
+                               DocumentParts parts, const base::RequestBudget& budget) {
   KORVEL_TRY(last, decode_cursor(cursor));
-  KORVEL_TRY(open, units.open_hydrated_segments(view));
+  KORVEL_TRY(open, units.open_hydrated_segments(view, budget));
   ExportPage page;
-  DocumentCollector collector(units, view, open, parts, budget, page.documents);
-  KORVEL_TRY_VOID(collector.add_page(last));
-  page.bytes = collector.held();
+  DocumentCollector collector(units, view, open, parts, base::RequestBudget::unlimited(),
+                              page.documents);
+  KORVEL_TRY_VOID(collector.add_page(last, budget));
   if (collector.has_full_page()) page.next_cursor = encode_cursor(page.documents.back().version);
   if (const Status whole = check_none_dropped(view, open); !whole) page.incomplete = whole.error();
   return page;
@@ -240,7 +242,7 @@ Result<FetchedDocuments> get_documents(Units& units, const NamespaceView& view,
                                        std::span<const std::string> doc_ids,
                                        std::span<const DocVersionId> versions, DocumentParts parts,
                                        base::RequestBudget& budget) {
-  KORVEL_TRY(open, units.open_hydrated_segments(view));
+  KORVEL_TRY(open, units.open_hydrated_segments(view, budget));
   KORVEL_TRY_VOID(check_none_dropped(view, open));
   FetchedDocuments fetched;
   DocumentCollector collector(units, view, open, parts, budget, fetched.documents);

@@ -1,8 +1,8 @@
 // Reads stored documents without a query: a namespace page by page in the order of their versions,
 // or single ones by id or version.
 //
-// Functions without state; any thread may call them. They charge what they gather to the budget
-// of its request, and fail once that is over; within() then says why.
+// Functions without state; any thread may call them. They fail once the budget of their request is
+// over; within() then says why.
 #pragma once
 
 #include <cstddef>
@@ -44,22 +44,22 @@ struct ExportPage {
   static constexpr size_t DOCS_MAX = 512;
   // The document that reaches this is the page's last: a client that reads slowly has several pages
   // waiting for it.
-  static constexpr uint64_t BYTES_MAX = uint64_t{32} << 20;
+  static constexpr uint64_t BYTES_MAX = uint64_t{4} << 20;
 
   std::vector<FetchedDocument> documents;
-  uint64_t bytes = 0;       // what they hold of the budget
   std::string next_cursor;  // empty: this is the last page
   // The page lacks what segments hold that can't be read here. An export goes on to its last page,
   // and then ends with this error if any page had one.
   std::optional<ServerError> incomplete;
 };
 
-// An empty cursor asks for the first page.
+// An empty cursor asks for the first page. The budget isn't charged, because exports are few at a
+// time.
 Result<ExportPage> export_page(Units& units, const NamespaceView& view, std::string_view cursor,
-                               DocumentParts parts, base::RequestBudget& budget);
+                               DocumentParts parts, const base::RequestBudget& budget);
 
-// Every version of each id, and one document for each version. NamespaceUnserveable when a segment
-// can't be read, for it might hold any of them.
+// Every version of each id, and one document for each version. The budget is charged for them.
+// NamespaceUnserveable when a segment can't be read, for it might hold any of them.
 Result<FetchedDocuments> get_documents(Units& units, const NamespaceView& view,
                                        std::span<const std::string> doc_ids,
                                        std::span<const index::DocVersionId> versions,
