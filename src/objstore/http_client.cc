@@ -256,6 +256,7 @@ std::expected<void, HttpFailure> HttpClient::Session::transfer(
     if (const CURLMcode code = curl_multi_perform(multi, &running); code != CURLM_OK)
       return std::unexpected(failure(curl_multi_strerror(code), true));
     if (running == 0) break;
+    // The last piece doesn't count: a small upload is nothing else, and gets no second wait.
     const curl_off_t before = uploaded;
     curl_easy_getinfo(easy, CURLINFO_SIZE_UPLOAD_T, &uploaded);
     if (uploaded > before && uploaded < upload_bytes) reception.waiting_since = Clock::now();
