@@ -67,7 +67,8 @@ void SealSweep::look() {
   resting_.clear();
   const std::map<std::string, size_t> before = std::exchange(tail_lengths_, {});
   for (const SharedView& view : views) {
-    if (view->tail.empty() || rests_until_due(engine_, *view)) continue;
+    if (view->tail.empty() || rests_until_due(engine_, *view) || engine_.is_sealing(view->name))
+      continue;
     tail_lengths_[view->name] = view->tail.size();
     const auto seen = before.find(view->name);
     const bool has_grown = seen == before.end() || seen->second != view->tail.size();

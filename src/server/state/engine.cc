@@ -81,6 +81,8 @@ Result<WriteAck> Engine::write(WriteRequest request) {
 
 Status Engine::seal(std::string_view name) { return parts_->seals.seal(std::string(name)); }
 
+bool Engine::is_sealing(std::string_view name) { return parts_->seals.turns().is_taken(name); }
+
 Result<ExportPage> Engine::export_page(std::string_view name, std::string_view cursor,
                                        DocumentParts parts, const base::RequestBudget& budget) {
   KORVEL_TRY(current, view(name));

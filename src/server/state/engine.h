@@ -106,6 +106,7 @@ class Engine {
   Result<WriteAck> write(WriteRequest request);
   // Seals the oldest documents of the tail, or waits for the seal that is running.
   Status seal(std::string_view name);
+  bool is_sealing(std::string_view name);
 
   Result<ExportPage> export_page(
       std::string_view name, std::string_view cursor, DocumentParts parts,

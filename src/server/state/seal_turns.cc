@@ -26,6 +26,11 @@ SealTurns::Turn SealTurns::take_turn_or_await(std::string_view name,
   return nullptr;
 }
 
+bool SealTurns::is_taken(std::string_view name) {
+  const std::lock_guard lock(mutex_);
+  return sealing_.contains(name);
+}
+
 void SealTurns::await_any_end(std::chrono::nanoseconds patience) {
   std::unique_lock lock(mutex_);
   turn_ended_.wait_for(lock, patience);

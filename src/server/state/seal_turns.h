@@ -39,6 +39,8 @@ class SealTurns {
   // The turn if it is free. Otherwise nullptr, and `ended` tells whether its holder has given it up
   // within `patience`.
   Turn take_turn_or_await(std::string_view name, std::chrono::nanoseconds patience, bool& ended);
+  // Whether somebody has the turn.
+  bool is_taken(std::string_view name);
   // Returns when any turn has ended, or after `patience`.
   void await_any_end(std::chrono::nanoseconds patience);
 
