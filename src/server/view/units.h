@@ -51,10 +51,9 @@ class Units {
                                         const base::RequestBudget& budget,
                                         std::optional<size_t> limit = std::nullopt);
   // The same without the tail, for who reads that as it is and so saves indexing it.
-  Result<OpenUnits> open_hydrated_segments(
-      const NamespaceView& view,
-      const base::RequestBudget& budget = base::RequestBudget::unlimited(),
-      std::optional<size_t> limit = std::nullopt);
+  Result<OpenUnits> open_hydrated_segments(const NamespaceView& view,
+                                           const base::RequestBudget& budget,
+                                           std::optional<size_t> limit = std::nullopt);
 
   // Fails for a segment that is absent, or not completely fetched yet.
   storage::Result<std::unique_ptr<storage::SegmentReader>> open_segment(
