@@ -1,5 +1,6 @@
 #include "cli/serve_command.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <string>
@@ -12,8 +13,10 @@
 
 #include "base/env_text.h"
 #include "base/log.h"
+#include "base/process_limits.h"
 #include "base/result.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "cli/config_command.h"
 #include "cli/serve_jobs.h"
 #include "cli/serve_plan.h"
@@ -27,6 +30,8 @@ namespace korvel::cli {
 namespace {
 
 constexpr rlim_t OPEN_FILES_ADVISED = 65'536;
+constexpr uint64_t MEMORY_PER_ARENA = 1 << 30;
+constexpr unsigned TRIM_INTERVAL_SECONDS = 10;
 
 // Up to the hard limit; the soft one is usually 1,024, which a crowd of clients uses up.
 void raise_limit_of_open_files() {
@@ -49,12 +54,12 @@ void prepare_process() {
   raise_limit_of_open_files();
   // Large messages are much faster where freed memory is kept: see proto/server/rpc_server.h.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 64 << 20);
-  // There may be eight arenas a CPU, and each reserves 64 MiB of address space. With fewer, threads
-  // wait for each other.
-  rlimit address_space{};
-  getrlimit(RLIMIT_AS, &address_space);
-  if (address_space.rlim_cur != RLIM_INFINITY) mallopt(M_ARENA_MAX, 4);
+  mallopt(M_TRIM_THRESHOLD, 16 << 20);
+  // An arena reserves 64 MiB of address space, and keeps as much of what was freed. With few of
+  // them threads wait for each other, and more than eight a CPU are of no use.
+  mallopt(M_ARENA_MAX,
+          static_cast<int>(std::clamp<uint64_t>(base::usable_memory() / MEMORY_PER_ARENA, 4,
+                                                8 * base::available_cpus())));
   // Neither a client nor a reader of the log may end the node by going away.
   std::signal(SIGPIPE, SIG_IGN);
 }
@@ -114,7 +119,10 @@ CommandResult run_node(const ServePlan& plan, const config::Settings& settings) 
   KORVEL_TRY(models, with_context(server::ModelHost::open(slots), "loading model slots"));
   KORVEL_TRY(sweeps, start_background_work(*engine, settings));
   KORVEL_TRY(port, server::NodeServer::start(address.text(), *engine, models));
-  while (true) pause();
+  while (true) {
+    sleep(TRIM_INTERVAL_SECONDS);
+    malloc_trim(0);  // what the allocator has kept, and nobody has used again
+  }
 }
 
 }  // namespace

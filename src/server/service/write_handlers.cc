@@ -11,8 +11,9 @@
 namespace korvel::server::service {
 namespace {
 
-// What a document takes beside its bytes while it is checked, stored and acknowledged.
-constexpr uint64_t DOCUMENT_BYTES = 512;
+// What a document takes beside its bytes while it is checked, stored and acknowledged, and beside
+// what it took in its message, which is free by then.
+constexpr uint64_t DOCUMENT_BYTES = 256;
 
 NewDocument to_engine_document(v1::Document& wire) {
   NewDocument document{.doc_id = std::move(*wire.mutable_doc_id()),
@@ -22,6 +23,16 @@ NewDocument to_engine_document(v1::Document& wire) {
   for (auto& [name, value] : *wire.mutable_fields())
     document.fields.emplace_back(name, std::move(value));
   return document;
+}
+
+// Leaves nothing of them in the message.
+std::vector<NewDocument> take_documents(v1::WriteRequest& wire) {
+  google::protobuf::RepeatedPtrField<v1::Document> taken;
+  taken.Swap(wire.mutable_documents());
+  std::vector<NewDocument> documents;
+  documents.reserve(static_cast<size_t>(taken.size()));
+  for (v1::Document& document : taken) documents.push_back(to_engine_document(document));
+  return documents;
 }
 
 CallResult<WriteAck> write_batch(Engine& engine, v1::WriteRequest& wire,
@@ -36,13 +47,10 @@ CallResult<WriteAck> write_batch(Engine& engine, v1::WriteRequest& wire,
   const auto place = EngineCallPermit::take_for_write();
   if (!place) return std::unexpected(into_status(place.error()));
   return engine_call([&] {
-    WriteRequest request{.namespace_name = std::move(*wire.mutable_namespace_()),
+    return engine.write({.namespace_name = std::move(*wire.mutable_namespace_()),
+                         .documents = take_documents(wire),
                          .mutation_id = std::move(*wire.mutable_mutation_id()),
-                         .flush = wire.flush()};
-    request.documents.reserve(count);
-    for (v1::Document& document : *wire.mutable_documents())
-      request.documents.push_back(to_engine_document(document));
-    return engine.write(std::move(request));
+                         .flush = wire.flush()});
   });
 }
 

@@ -8,6 +8,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "base/process_limits.h"
 #include "base/result.h"
 #include "base/saturating.h"
 
@@ -19,6 +20,8 @@ using std::chrono::nanoseconds;
 
 constexpr double THROTTLE_MS_MAX = 200;
 constexpr milliseconds RECHECK_INTERVAL{250};
+// What one tail may take of the memory that the process may use.
+constexpr uint64_t MEMORY_SHARE = 32;
 
 uint64_t saturated(double value) {
   if (value >= 0x1p64) return std::numeric_limits<uint64_t>::max();
@@ -44,33 +47,44 @@ milliseconds throttle_delay(uint64_t tail_docs, uint64_t ceiling) {
 }
 
 Status TailCeiling::admit(const std::string& name) {
-  const uint64_t ceiling = tail_ceiling(options_, seals_.seal_rate());
-  if (ceiling == 0) return {};
-  KORVEL_TRY(tail_docs, tail_doc_count(name));
-  std::this_thread::sleep_for(throttle_delay(tail_docs, ceiling));
+  const uint64_t docs_max = tail_ceiling(options_, seals_.seal_rate());
+  if (docs_max == 0) return {};
+  KORVEL_TRY(load, load_of(name, docs_max));
+  std::this_thread::sleep_for(throttle_delay(load.tail_docs, load.ceiling));
 
-  const auto deadline = std::chrono::steady_clock::now() + options_.seal_wait;
+  const auto started_at = std::chrono::steady_clock::now();
   for (;;) {
-    KORVEL_TRY_ASSIGN(tail_docs, tail_doc_count(name));
-    if (tail_docs < ceiling) break;
+    KORVEL_TRY_ASSIGN(load, load_of(name, docs_max));
+    if (load.tail_docs < load.ceiling) break;
+    KORVEL_TRY_VOID(views_.check_seal_latch(name));
     seals_.enqueue_seal(name);
-    const nanoseconds remaining = deadline - std::chrono::steady_clock::now();
-    if (remaining <= nanoseconds::zero()) return shed(name, tail_docs, ceiling);
+    // Where little memory makes the tail short, it is no sign that seals are behind.
+    const milliseconds patience = load.tail_docs < docs_max
+                                      ? std::max(options_.seal_wait, options_.tail_drain_window)
+                                      : options_.seal_wait;
+    const nanoseconds remaining = started_at + patience - std::chrono::steady_clock::now();
+    if (remaining <= nanoseconds::zero()) return shed(name, load);
     seals_.turns().await_any_end(std::min<nanoseconds>(remaining, RECHECK_INTERVAL));
   }
   if (set_shedding(name, false)) {
-    fmt::print(stderr, "shedding: {} recovered, tail {} under ceiling {}\n", name, tail_docs,
-               ceiling);
+    fmt::print(stderr, "shedding: {} recovered, tail {} under ceiling {}\n", name, load.tail_docs,
+               load.ceiling);
   }
   return {};
 }
 
-Result<uint64_t> TailCeiling::tail_doc_count(const std::string& name) const {
+Result<TailCeiling::Load> TailCeiling::load_of(const std::string& name, uint64_t docs_max) const {
+  static const uint64_t memory_max = base::usable_memory() / MEMORY_SHARE;
   KORVEL_TRY(view, views_.find(name));
-  return view ? view->tail.size() : 0;
+  if (!view || view->tail.empty()) return Load{.ceiling = docs_max};
+  const Tail& tail = view->tail;
+  const uint64_t document_bytes = tail.memory_bytes() / tail.size() + 1;
+  return Load{.tail_docs = tail.size(),
+              .ceiling = std::min(docs_max, std::max<uint64_t>(memory_max / document_bytes, 1))};
 }
 
-Status TailCeiling::shed(const std::string& name, uint64_t tail_docs, uint64_t ceiling) {
+Status TailCeiling::shed(const std::string& name, Load load) {
+  const auto [tail_docs, ceiling] = load;
   metrics_.writes_shed_total.add();
   if (set_shedding(name, true)) {
     fmt::print(stderr, "shedding: {} tail {} at ceiling {}; sealing is behind the write rate\n",

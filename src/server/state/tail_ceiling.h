@@ -1,5 +1,6 @@
-// Keeps a tail from growing faster than seals drain it: above half of its ceiling writes are slowed
-// down, and at the ceiling they wait for a seal and are shed if none makes room.
+// Keeps a tail from growing faster than seals drain it, and from filling the memory: above half of
+// its ceiling writes are slowed down, and at the ceiling they wait for a seal and are shed if none
+// makes room. A write that finds less is taken whatever its size.
 //
 // Threads: any; it sleeps and waits on the caller's, in real time whatever the node's clock says.
 #pragma once
@@ -31,8 +32,13 @@ class TailCeiling {
   Status admit(const std::string& name);
 
  private:
-  Result<uint64_t> tail_doc_count(const std::string& name) const;
-  Status shed(const std::string& name, uint64_t tail_docs, uint64_t ceiling);
+  struct Load {
+    uint64_t tail_docs = 0;
+    uint64_t ceiling;
+  };
+  // `docs_max` is the ceiling of documents so short that memory doesn't matter.
+  Result<Load> load_of(const std::string& name, uint64_t docs_max) const;
+  Status shed(const std::string& name, Load load);
   // Returns whether that is news.
   bool set_shedding(const std::string& name, bool shedding);
 

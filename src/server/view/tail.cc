@@ -22,6 +22,13 @@ constexpr uint64_t PART_OF_LARGE_TAIL = 512;
 // for that it takes up another run, whose lock somebody may hold who waits for this one's.
 constexpr uint64_t RUN_TEXT_BYTES_MAX = index::SegmentBuilder::UNSHARED_TEXT_BYTES;
 
+uint64_t memory_of(const TailDoc& doc) {
+  uint64_t bytes = sizeof(TailDoc) + doc.text.size() + doc.vector.size() * sizeof(float);
+  for (const auto& [name, value] : doc.fields)
+    bytes += sizeof(index::FieldMap::value_type) + name.size() + value.size();
+  return bytes;
+}
+
 }  // namespace
 
 // Filled from the front and never changed behind `used`, so readers need no lock.
@@ -76,6 +83,7 @@ Tail Tail::followed_by(std::vector<TailDoc> docs) const {
   size_t slot = next.end_slot();
   for (TailDoc& doc : docs) {
     next.text_bytes_ += doc.text.size();
+    next.memory_bytes_ += memory_of(doc);
     next.slots_->docs[slot++] = std::make_shared<const TailDoc>(std::move(doc));
   }
   next.docs_ = {next.docs_.data(), size() + docs.size()};
@@ -121,7 +129,10 @@ Tail Tail::without_first(size_t count) const {
   if (count == 0) return *this;
   if (count == size()) return {};
   Tail next = *this;
-  for (const Doc& doc : docs_.first(count)) next.text_bytes_ -= doc->text.size();
+  for (const Doc& doc : docs_.first(count)) {
+    next.text_bytes_ -= doc->text.size();
+    next.memory_bytes_ -= memory_of(*doc);
+  }
   next.docs_ = docs_.subspan(count);
   // The slots in front of the window keep their documents alive: at most a quarter as many again.
   if (next.end_slot() > next.size() + next.size() / 4) next.move_to_new_slots(2 * next.size());

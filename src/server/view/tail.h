@@ -31,6 +31,8 @@ class Tail {
   size_t size() const { return docs_.size(); }
   bool empty() const { return docs_.empty(); }
   uint64_t text_bytes() const { return text_bytes_; }
+  // What the documents take in memory, about.
+  uint64_t memory_bytes() const { return memory_bytes_; }
 
   [[nodiscard]] Tail followed_by(std::vector<TailDoc> docs) const;
   [[nodiscard]] Tail without_first(size_t count) const;
@@ -66,6 +68,7 @@ class Tail {
   std::shared_ptr<Slots> slots_;
   std::span<const Doc> docs_;  // a window on slots_
   uint64_t text_bytes_ = 0;
+  uint64_t memory_bytes_ = 0;
   std::shared_ptr<const FullRuns> full_runs_;  // from the front; what is behind them still grows
   std::shared_ptr<TailCells> cells_;
 };

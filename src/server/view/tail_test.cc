@@ -48,6 +48,9 @@ TEST(Tail, StaysAsItIsWhateverIsMadeFromIt) {
     uint64_t text_bytes = 0;
     for (const uint64_t seq : model) text_bytes += seq % 7;
     ASSERT_EQ(tail.text_bytes(), text_bytes);
+    std::vector<TailDoc> docs;
+    for (const uint64_t seq : model) docs.push_back(doc(1, seq));
+    ASSERT_EQ(tail.memory_bytes(), Tail().followed_by(std::move(docs)).memory_bytes());
     std::vector<Tail::Doc> in_runs;
     for (const Tail::Run& run : tail.runs())
       in_runs.insert(in_runs.end(), run.docs.begin(), run.docs.end());
