@@ -247,6 +247,13 @@ TEST_F(HostileRequestsTest, AsManyHeavyRequestsAsMayRunLeaveTheNodeServing) {
   const HonestClient honest(node);
   auto clients = BusyClient::connect(node.url()).value();
   clients.max_decoding_message_size(64 * MIB);
+  // Each on a connection of its own: those that rest until they are read would fill the buffers of
+  // a common one, which ends them then.
+  const auto begin_export = [&]() -> BusyClient::Ending {
+    const auto client = BusyClient::connect(node.url()).value();
+    const auto begun = std::make_shared<BusyClient::Export>(client.export_documents(everything));
+    return [begun] { return ending_of(*begun); };
+  };
   const struct {
     const char* method;
     std::function<BusyClient::Ending()> begin;
@@ -257,10 +264,7 @@ TEST_F(HostileRequestsTest, AsManyHeavyRequestsAsMayRunLeaveTheNodeServing) {
        clients.begin<proto::PendingResponse<v1::QueryResponse>>("/korvel.v1.DataService/Query",
                                                                 query),
        256, StatusCode::OK},
-      {"Export",
-       clients.begin<proto::ResponseReader<v1::ExportResponse>>("/korvel.v1.DataService/Export",
-                                                                everything),
-       256, StatusCode::OK},
+      {"Export", begin_export, 256, StatusCode::OK},
       {"Write",
        clients.begin<proto::PendingResponse<v1::WriteResponse>>("/korvel.v1.DataService/Write",
                                                                 empty_documents),
@@ -285,8 +289,8 @@ TEST_F(HostileRequestsTest, AsManyHeavyRequestsAsMayRunLeaveTheNodeServing) {
 
 // Their clients rest as long as they like, and have nothing to try again but an export that hasn't
 // begun.
-TEST(SmallNodeTest, ExportsEndWholeAndLeaveRoomForWritesWhileTheyRest) {
-  constexpr int DOCUMENTS = 1600;
+TEST(ExportsOfASmallNodeTest, EndWholeAndLeaveRoomForWritesWhileTheyRest) {
+  constexpr int DOCUMENTS = 3200;
   constexpr size_t EXPORTS = 4;
   const Node node{{.address_space = rlim_t{1} << 30}};
   const NodeClient& client = node.client();

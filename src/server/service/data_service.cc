@@ -56,7 +56,7 @@ v1::ExportResponse to_export_response(ExportPage& page) {
 
 constexpr std::chrono::minutes EXPORT_PATIENCE{1};
 
-// An export holds 16 MiB while its client rests, and up to 80 with the longest documents there are.
+// An export holds 10 MiB while its client rests, and up to 80 with the longest documents there are.
 // All together leave most of the memory to what else the node does.
 size_t exports_at_a_time() {
   constexpr uint64_t NODE_ITSELF = uint64_t{256} << 20;

@@ -44,7 +44,7 @@ struct ExportPage {
   static constexpr size_t DOCS_MAX = 512;
   // The document that reaches this is the page's last: a client that reads slowly has several pages
   // waiting for it.
-  static constexpr uint64_t BYTES_MAX = uint64_t{4} << 20;
+  static constexpr uint64_t BYTES_MAX = uint64_t{2} << 20;
 
   std::vector<FetchedDocument> documents;
   std::string next_cursor;  // empty: this is the last page
