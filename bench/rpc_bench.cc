@@ -75,7 +75,7 @@ std::shared_ptr<grpc::Channel> connect(const RpcServer& server) {
 std::unique_ptr<RpcServer> start_server() {
   // As rpc_server.h advises.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 16 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
   auto server = RpcServer::start("127.0.0.1:0", {.data = std::make_shared<EchoService>()});
   if (!server) std::abort();
   return std::move(*server);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -31,7 +32,7 @@ namespace {
 
 constexpr rlim_t OPEN_FILES_ADVISED = 65'536;
 constexpr uint64_t MEMORY_PER_ARENA = 1 << 30;
-constexpr unsigned TRIM_INTERVAL_SECONDS = 10;
+constexpr int TRIM_INTERVAL_SECONDS = 10;
 
 // Up to the hard limit; the soft one is usually 1,024, which a crowd of clients uses up.
 void raise_limit_of_open_files() {
@@ -54,7 +55,7 @@ void prepare_process() {
   raise_limit_of_open_files();
   // Large messages are much faster where freed memory is kept: see proto/server/rpc_server.h.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 16 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
   // An arena reserves 64 MiB of address space, and keeps as much of what was freed. With few of
   // them threads wait for each other, and more than eight a CPU are of no use.
   mallopt(M_ARENA_MAX,
@@ -102,6 +103,14 @@ void print_banner(const ServePlan& plan, const std::string& address) {
   }
 }
 
+// Gives back what the allocator has kept and nobody uses again. That stalls whoever allocates, so
+// it is for a node at rest: one that has used less than a tenth of a processor.
+void rest_and_trim() {
+  const std::clock_t before = std::clock();
+  sleep(TRIM_INTERVAL_SECONDS);
+  if (std::clock() - before < TRIM_INTERVAL_SECONDS * CLOCKS_PER_SEC / 10) malloc_trim(0);
+}
+
 // Each part uses those before it, and a failure takes them down in reverse.
 CommandResult run_node(const ServePlan& plan, const config::Settings& settings) {
   KORVEL_TRY(engine, with_context(server::Engine::open(plan.data_dir, plan.options),
@@ -119,10 +128,7 @@ CommandResult run_node(const ServePlan& plan, const config::Settings& settings) 
   KORVEL_TRY(models, with_context(server::ModelHost::open(slots), "loading model slots"));
   KORVEL_TRY(sweeps, start_background_work(*engine, settings));
   KORVEL_TRY(port, server::NodeServer::start(address.text(), *engine, models));
-  while (true) {
-    sleep(TRIM_INTERVAL_SECONDS);
-    malloc_trim(0);  // what the allocator has kept, and nobody has used again
-  }
+  while (true) rest_and_trim();
 }
 
 }  // namespace

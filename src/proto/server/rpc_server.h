@@ -6,7 +6,7 @@
 // server's own, and must not do so.
 //
 // Streams of large messages go ten times faster in a process that keeps freed memory instead of
-// giving it back after each: mallopt(M_MMAP_THRESHOLD, 32 MiB), mallopt(M_TRIM_THRESHOLD, 16 MiB).
+// giving it back after each: mallopt(M_MMAP_THRESHOLD, 32 MiB), mallopt(M_TRIM_THRESHOLD, 64 MiB).
 #pragma once
 
 #include <chrono>

@@ -65,7 +65,7 @@ size_t exports_at_a_time() {
   return (memory - NODE_ITSELF) / EACH;
 }
 
-// Each page has a permit of its own, and none is held while the client reads.
+// Only the first page takes a permit: later on, a refusal would cost the client all that it has.
 CallResult<void> export_pages(Engine& engine, const v1::ExportRequest& request,
                               proto::ResponseStream<v1::ExportResponse>& pages,
                               const base::RequestBudget& budget) {
@@ -76,7 +76,9 @@ CallResult<void> export_pages(Engine& engine, const v1::ExportRequest& request,
     const auto read_page = [&] {
       return engine.export_page(request.namespace_(), cursor, parts, budget);
     };
-    CallResult<ExportPage> page = within(budget, engine_call(read_page));
+    const bool is_first = cursor == request.cursor();
+    CallResult<ExportPage> page =
+        within(budget, is_first ? engine_call(read_page) : run_task(ENGINE_TASK, read_page));
     // A client that was only told to try again would go on from its cursor, behind the gap.
     if (!page) return std::unexpected(incomplete ? into_status(*incomplete) : page.error());
     if (page->incomplete) incomplete = page->incomplete;
