@@ -25,7 +25,7 @@ TEST(SmallNodeTest, SealsATailThatWouldFillTheMemory) {
   v1::Document& document = *request.add_documents();
   document.set_doc_id("any");
   // Fields take memory as texts do.
-  (*document.mutable_fields())["long"] = std::string(30 * MIB, 'x');
+  (*document.mutable_fields())["long"] = std::string(12 * MIB, 'x');
   for (int i = 0; i < 4; ++i) must(node.client().write(request));
   EXPECT_LT(node.gauge("tail_docs"), 4);
   EXPECT_EQ(must(node.client().namespace_stats("docs")).info().documents(), 4);

@@ -153,19 +153,19 @@ TEST(ServiceTest, AFullGateRefusesAllButIdStreamsAndStatistics) {
   TestNode node;
   ASSERT_TRUE(node.write("docs", "d", 0, 1100).ok());
 
-  // An export holds no permit between two pages.
+  // An export holds no permit between two pages, and needs none for its second.
   std::vector<EngineCallPermit> permits;
   TestNode::Ids ids;
-  expect_overloaded(node.export_ids("docs", ids, [&] { permits = take_every_permit(); }), "engine",
-                    50);
-  EXPECT_EQ(ids.size(), 512u);
+  EXPECT_TRUE(node.export_ids("docs", ids, [&] { permits = take_every_permit(); }).ok());
+  EXPECT_EQ(ids.size(), 1100u);
   ASSERT_EQ(permits.size(), ENGINE_CALLS);
 
   for (const grpc::Status& status :
-       {node.search("docs", false, ids), call(*node.data, &Data::write),
-        call(*node.data, &Data::batch_query), call(*node.data, &Data::get_documents),
-        call(*node.data, &Data::set_schema), call(*node.data, &Data::get_schema),
-        call(*node.data, &Data::health), call(*node.namespaces, &Namespaces::create_namespace),
+       {node.export_ids("docs", ids), node.search("docs", false, ids),
+        call(*node.data, &Data::write), call(*node.data, &Data::batch_query),
+        call(*node.data, &Data::get_documents), call(*node.data, &Data::set_schema),
+        call(*node.data, &Data::get_schema), call(*node.data, &Data::health),
+        call(*node.namespaces, &Namespaces::create_namespace),
         call(*node.namespaces, &Namespaces::delete_namespace),
         call(*node.namespaces, &Namespaces::list_namespaces),
         call(*node.namespaces, &Namespaces::branch_namespace),

@@ -257,10 +257,11 @@ TEST_F(Bundle, KeepsACopyThatItCannotRead) {
   for (const std::string_view lane : {"d_doc", "t_pos", "t_imp"}) {
     store.reset();  // and with it the open tables
     store = open_storage(directory);
-    const std::filesystem::path table = table_of_lane(directory.path(), lane);
-    std::filesystem::rename(table, directory.file("away"));
+    // Were it the file alone, that would count as damage.
+    const std::filesystem::path tables = table_of_lane(directory.path(), lane).parent_path();
+    std::filesystem::rename(tables, directory.file("away"));
     const auto refused = hydrate_bundle(*store, record_, digest_, bytes_);
-    std::filesystem::rename(directory.file("away"), table);
+    std::filesystem::rename(directory.file("away"), tables);
     ASSERT_FALSE(refused) << lane;
     EXPECT_TRUE(refused.error().is<StorageError::Pela>()) << failure_of(refused);
     EXPECT_TRUE(writer::read_base_descriptor(*store, record_.segment).value()) << lane;
