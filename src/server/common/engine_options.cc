@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "base/process_limits.h"
 #include "base/saturating.h"
 #include "base/thread.h"
 #include "config/settings.h"
@@ -37,11 +38,19 @@ void read_limits(const Settings& settings, base::Limits& limits) {
   read(settings, "limits.max_top_k", limits.max_top_k);
 }
 
+// The defaults suit a machine of 4 GiB and more. On a smaller one two caches would fill most of the
+// memory, so each gets an eighth of it there, unless somebody has set more.
+std::optional<uint64_t> cache_mib(const Settings& settings, std::string_view key) {
+  const std::optional<uint64_t> mib = settings.get_u64(key);
+  if (!mib || settings.iter().at(key).source != config::SettingSource::Default) return mib;
+  return std::min(*mib, base::usable_memory() / 8 / MIB);
+}
+
 void read_database(const Settings& settings, EngineOptions& options) {
   options.max_open_readers = settings.get_u64("storage.max_open_readers");
   options.max_open_reader_bytes = settings.get_u64("storage.max_open_reader_bytes");
-  options.block_cache_mb = settings.get_u64("storage.block_cache_mb");
-  options.segment_base_cache_mb = settings.get_u64("storage.segment_base_cache_mb");
+  options.block_cache_mb = cache_mib(settings, "storage.block_cache_mb");
+  options.segment_base_cache_mb = cache_mib(settings, "storage.segment_base_cache_mb");
   options.lane_cache_mb = settings.get_u64("storage.lane_cache_mb");
   options.data_block_kib = settings.get_u64("storage.data_block_kib");
   if (const auto name = settings.get_str("storage.compression")) options.compression = *name;
