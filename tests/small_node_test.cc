@@ -31,6 +31,28 @@ TEST(SmallNodeTest, SealsATailThatWouldFillTheMemory) {
   EXPECT_EQ(must(node.client().namespace_stats("docs")).info().documents(), 4);
 }
 
+// The writer's tail isn't this node's to seal, nor to wait for.
+TEST(SmallNodeTest, NamesTheWriterOfALargeTail) {
+  const base::TempDir bucket;
+  NodeConfig config{.bucket_url = "file://" + bucket.path(),
+                    .flags = {"--seal-threshold", "1000000"},
+                    .settings = {{"write.seal_bytes", "0"}, {"write.seal_sweep_interval_ms", "0"}}};
+  const Node writer(config);
+  must(writer.client().create_namespace("name: 'docs' commit_mode: 2"));
+  v1::WriteRequest request;
+  request.set_namespace_("docs");
+  v1::Document& document = *request.add_documents();
+  document.set_doc_id("any");
+  document.set_text(std::string(12 * MIB, 'x'));
+  for (int i = 0; i < 5; ++i) must(writer.client().write(request));
+  config.address_space = 1536 * MIB;
+  const Node small(config);
+  const auto refused = small.client().write("namespace: 'docs' documents { doc_id: 'a' }");
+  ASSERT_FALSE(refused);
+  EXPECT_THAT(refused.error().status.error_message(),
+              testing::HasSubstr("not the writer for docs (holder: " + writer.address()));
+}
+
 TEST(SmallNodeTest, TakesManyShortDocumentsInOneWrite) {
   Node node({.address_space = 1024 * MIB});
   must(node.client().create_namespace("name: 'docs'"));

@@ -104,11 +104,15 @@ void print_banner(const ServePlan& plan, const std::string& address) {
 }
 
 // Gives back what the allocator has kept and nobody uses again. That stalls whoever allocates, so
-// it is for a node at rest: one that has used less than a tenth of a processor.
-void rest_and_trim() {
-  const std::clock_t before = std::clock();
-  sleep(TRIM_INTERVAL_SECONDS);
-  if (std::clock() - before < TRIM_INTERVAL_SECONDS * CLOCKS_PER_SEC / 10) malloc_trim(0);
+// it is done once each time that the node comes to rest: uses less than a tenth of a processor.
+[[noreturn]] void trim_when_at_rest() {
+  for (bool was_busy = true;;) {
+    const std::clock_t before = std::clock();
+    sleep(TRIM_INTERVAL_SECONDS);
+    const bool is_busy = std::clock() - before > TRIM_INTERVAL_SECONDS * CLOCKS_PER_SEC / 10;
+    if (was_busy && !is_busy) malloc_trim(0);
+    was_busy = is_busy;
+  }
 }
 
 // Each part uses those before it, and a failure takes them down in reverse.
@@ -128,7 +132,7 @@ CommandResult run_node(const ServePlan& plan, const config::Settings& settings) 
   KORVEL_TRY(models, with_context(server::ModelHost::open(slots), "loading model slots"));
   KORVEL_TRY(sweeps, start_background_work(*engine, settings));
   KORVEL_TRY(port, server::NodeServer::start(address.text(), *engine, models));
-  while (true) rest_and_trim();
+  trim_when_at_rest();
 }
 
 }  // namespace

@@ -67,9 +67,11 @@ std::shared_ptr<HolderCache::Reading> HolderCache::begin_reading(const std::stri
 }
 
 bool HolderCache::is_awaited(const Reading& reading) const {
+  const std::chrono::nanoseconds now = clock_.monotonic();
   if (reading.ended) return false;
-  const auto since = reading.is_taken ? reading.begun_at : std::max(reading.begun_at, answered_at_);
-  return clock_.monotonic() - since < PATIENCE;
+  if (reading.is_taken) return now - reading.begun_at < PATIENCE;
+  return now - std::max(reading.begun_at, answered_at_) < PATIENCE &&
+         now - reading.begun_at < QUEUE_PATIENCE;
 }
 
 void HolderCache::read_leases() {

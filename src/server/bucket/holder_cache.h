@@ -29,6 +29,8 @@ class HolderCache {
   // For how long a reading is waited for once it has begun. One that hasn't is waited for until no
   // other has been answered for as long.
   static constexpr std::chrono::seconds PATIENCE{1};
+  // But no longer than this.
+  static constexpr std::chrono::seconds QUEUE_PATIENCE{5};
   // Every query for a namespace at rest reads its lease, and a far bucket takes its time for each.
   static constexpr size_t READERS_MAX = 64;
 

@@ -63,6 +63,10 @@ std::vector<SharedView> SealSweep::written_views() {
 void SealSweep::look() {
   const std::vector<SharedView> views = written_views();
   const std::lock_guard lock(mutex_);
+  // Another thread may have looked just now, and a moment without a write is no rest.
+  const std::chrono::nanoseconds now = engine_.clock().monotonic();
+  if (now - interval_ / 2 < looked_at_) return;
+  looked_at_ = now;
   failed_.clear();
   resting_.clear();
   const std::map<std::string, size_t> before = std::exchange(tail_lengths_, {});

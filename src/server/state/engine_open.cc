@@ -31,6 +31,7 @@ constexpr std::chrono::seconds HYDRATOR_INTERVAL{5};
 constexpr std::chrono::milliseconds TENURES_INTERVAL{500};
 // One answer that is lost must cost no other namespace its writer.
 constexpr size_t RENEWER_THREADS = 2;
+constexpr std::string_view IN_MEMORY = "mem:";  // the URL of a bucket that is new at each start
 
 Result<std::shared_ptr<storage::StorageDb>> open_storage(const std::string& data_dir,
                                                          const EngineOptions& options) {
@@ -59,8 +60,7 @@ bool was_uploaded(const storage::StorageDb& db, const storage::ManifestNamespace
 // in which its own is not mounted yet, would seal its journal into that.
 Status check_for_own_bucket(CasState& cas, const storage::StorageDb& db,
                             const storage::RegionManifest& manifest) {
-  // A new one at each start.
-  if (cas.options().bucket_url == "mem:") return {};
+  if (cas.options().bucket_url == IN_MEMORY) return {};
   return cas.bucket().in_parallel(manifest.namespaces.size(), [&](size_t i) -> Status {
     const storage::ManifestNamespace& entry = manifest.namespaces[i];
     if (!was_uploaded(db, entry)) return {};
@@ -78,31 +78,31 @@ Status check_for_own_bucket(CasState& cas, const storage::StorageDb& db,
   });
 }
 
-// The file by which a data directory belongs to a bucket. It has the URL of the last one, for
-// people.
+// The file by which a data directory belongs to a bucket: it has the URL of the last one.
 std::string bucket_mark(const std::string& data_dir) {
-  return std::filesystem::path(data_dir) / "bucket";
+  return std::filesystem::path(data_dir) / "bucket-url";
 }
 
 Status mark_as_buckets(const std::string& data_dir, const std::string& bucket_url) {
   const std::string path = bucket_mark(data_dir);
-  const std::string content = bucket_url + "\n";
-  if (base::read_file(path) == content) return {};
-  if (const auto marked = base::replace_file(path, content); !marked)
-    return internal_failure(fmt::format("writing {}: {}", path, marked.error().message()));
+  const auto marked = base::read_file(path);
+  if (marked && (*marked == bucket_url || bucket_url == IN_MEMORY)) return {};
+  if (const auto written = base::replace_file(path, bucket_url); !written)
+    return internal_failure(fmt::format("writing {}: {}", path, written.error().message()));
   return {};
 }
 
+// Not to one in memory, which is gone: all that it had is here.
 Result<bool> belongs_to_bucket(const std::string& data_dir, const storage::StorageDb& db,
                                const storage::RegionManifest& manifest) {
   const std::string path = bucket_mark(data_dir);
   const auto bucket_url = base::read_file(path);
-  if (!bucket_url && bucket_url.error().code != ENOENT)
+  if (bucket_url) return *bucket_url != IN_MEMORY;
+  if (bucket_url.error().code != ENOENT)
     return internal_failure(fmt::format("reading {}: {}", path, bucket_url.error().message()));
   // Older versions have left no mark.
-  return bucket_url || std::ranges::any_of(manifest.namespaces, [&](const auto& entry) {
-           return was_uploaded(db, entry);
-         });
+  return std::ranges::any_of(manifest.namespaces,
+                             [&](const auto& entry) { return was_uploaded(db, entry); });
 }
 
 void hydrate_at_open(std::span<const SharedView> views, Residency& residency, PartMounts* mounts,

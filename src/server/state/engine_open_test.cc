@@ -102,7 +102,7 @@ TEST(EngineOpenTest, WithoutItsBucketANodeOnlyReads) {
     node.seal_all("docs");
     for (const std::string& id : c.unsealed) node.write("docs", {all.emplace_back(id)}, id);
     node.stop();
-    if (!c.is_marked) std::filesystem::remove(node.directory() + "/bucket");
+    if (!c.is_marked) std::filesystem::remove(node.directory() + "/bucket-url");
 
     node.options().bucket.reset();
     node.restart();
@@ -114,7 +114,7 @@ TEST(EngineOpenTest, WithoutItsBucketANodeOnlyReads) {
                                        failure_of(node->set_retention("docs", 0, UINT64_MAX))}) {
       EXPECT_THAT(failure, HasSubstr("without it the node only reads"));
     }
-    SealSweep sweep(*node, std::chrono::seconds(2));
+    SealSweep sweep(*node, std::chrono::seconds(0));
     for (int i = 0; i < 3; ++i) sweep.pass({});
 
     node.options().bucket = bucket;
@@ -135,6 +135,11 @@ TEST(EngineOpenTest, ABucketInMemoryIsNewAtEachStart) {
   node.seal_all("docs");
   node.restart();
   EXPECT_EQ(node.exported_ids("docs"), (DocIds{"sealed"}));
+  // All that it had is here, so the node goes on without it.
+  node.options().bucket.reset();
+  node.restart();
+  node.write("docs", {"local"});
+  EXPECT_EQ(must(node->list_namespaces()).front()->doc_count(), 2);
 }
 
 TEST(EngineOpenTest, DamagedVectorsKeepNoDocumentFromBeingExported) {

@@ -45,7 +45,8 @@ class Merges {
 
   // Around the merges of a namespace that this node does not write; both need a bucket. The first
   // takes its lease and returns the view to plan on. The second gives the lease back, unless the
-  // node has come to write the namespace.
+  // node has come to write the namespace. The renewer may do so sooner: a merge that installs then
+  // takes it again.
   Result<SharedView> borrow_lease(const std::string& name);
   Status return_lease(const std::string& name);
 

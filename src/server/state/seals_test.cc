@@ -167,9 +167,13 @@ TEST_F(SealsTest, TheSweepDrainsDueTailsAtOnceAndRestingOnesAtTheSecondLook) {
   const StopFlag never;
   sweep.pass(never);
   EXPECT_EQ(node_.view("backlog")->tail.size(), 2);
+  sweep.pass(never);
+  EXPECT_EQ(node_.view("growing")->tail.size(), 1) << "another thread has looked just now";
   node_.write("growing", {"b"});
+  clock_.time.advance(2s);
   sweep.pass(never);
   EXPECT_EQ(node_.view("growing")->tail.size(), 2);
+  clock_.time.advance(2s);
   sweep.pass(never);
   EXPECT_EQ(node_.view("growing")->tail.size(), 0);
   EXPECT_EQ(node_.view("backlog")->tail.size(), 0);
@@ -190,7 +194,10 @@ TEST_F(SealsTest, TheSweepAddsNoSmallSegmentsToAThousandThatNothingMerges) {
 
   SealSweep sweep(*node_, 2s);
   const auto tail_after_rest = [&] {
-    for (int i = 0; i < 2; ++i) sweep.pass({});
+    for (int i = 0; i < 2; ++i) {
+      sweep.pass({});
+      clock_.time.advance(2s);
+    }
     return node_.view("ns")->tail.size();
   };
   node_.write("ns", {"a"});
@@ -267,6 +274,7 @@ TEST_F(BucketSealsTest, TheSweepSealsAtOnceWhatAnEarlierTenureHasLeft) {
     EXPECT_EQ(in_bucket(), (DocIds{"a1", "a2"}));
     EXPECT_TRUE(a_.view("ns")->tail.empty());
     a_.write("ns", {"a3"});
+    clock_.advance(2s);
     sweep.pass({});
     EXPECT_EQ(a_.view("ns")->tail.size(), 1);
     must(a_->delete_namespace("ns", true));

@@ -50,7 +50,10 @@ Status TailCeiling::admit(const std::string& name) {
   const uint64_t docs_max = tail_ceiling(options_, seals_.seal_rate());
   if (docs_max == 0) return {};
   KORVEL_TRY(load, load_of(name, docs_max));
-  std::this_thread::sleep_for(throttle_delay(load.tail_docs, load.ceiling));
+  const milliseconds delay = throttle_delay(load.tail_docs, load.ceiling);
+  // Documents and text may be far from what makes a seal due.
+  if (delay > milliseconds::zero() && load.ceiling < docs_max) seals_.enqueue_seal(name);
+  std::this_thread::sleep_for(delay);
 
   const auto started_at = std::chrono::steady_clock::now();
   for (;;) {
@@ -59,9 +62,7 @@ Status TailCeiling::admit(const std::string& name) {
     KORVEL_TRY_VOID(views_.check_seal_latch(name));
     seals_.enqueue_seal(name);
     // Where little memory makes the tail short, it is no sign that seals are behind.
-    const milliseconds patience = load.tail_docs < docs_max
-                                      ? std::max(options_.seal_wait, options_.tail_drain_window)
-                                      : options_.seal_wait;
+    const milliseconds patience = (load.tail_docs < docs_max ? 4 : 1) * options_.seal_wait;
     const nanoseconds remaining = started_at + patience - std::chrono::steady_clock::now();
     if (remaining <= nanoseconds::zero()) return shed(name, load);
     seals_.turns().await_any_end(std::min<nanoseconds>(remaining, RECHECK_INTERVAL));
@@ -76,7 +77,8 @@ Status TailCeiling::admit(const std::string& name) {
 Result<TailCeiling::Load> TailCeiling::load_of(const std::string& name, uint64_t docs_max) const {
   static const uint64_t memory_max = base::usable_memory() / MEMORY_SHARE;
   KORVEL_TRY(view, views_.find(name));
-  if (!view || view->tail.empty()) return Load{.ceiling = docs_max};
+  // Another writer's tail is not this node's to seal, and a write goes on to be refused for that.
+  if (!view || view->tail.empty() || view->written_elsewhere) return Load{.ceiling = docs_max};
   const Tail& tail = view->tail;
   const uint64_t document_bytes = tail.memory_bytes() / tail.size() + 1;
   return Load{.tail_docs = tail.size(),

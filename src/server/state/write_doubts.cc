@@ -69,8 +69,10 @@ Result<bool> WriteDoubts::confirm(const WriteGate& gate, const NamespaceView& vi
     KORVEL_TRY_ASSIGN(stored, is_sealed(view, last, write));
   } else {
     stored = is_in_tail(view, last);
-    if (stored && view.written_elsewhere)
-      KORVEL_TRY_VOID(check_log_is_the_writers(view.name, last.region_id));
+    // The log may have it, or get it yet, where its put has failed. Else only the journal does.
+    const bool concerns_log = stored || concerns(gate, write.record.mutation_id);
+    if (view.written_elsewhere)
+      KORVEL_TRY_VOID(check_writer_knows(view, concerns_log ? &last : nullptr));
   }
   if (!stored) {
     KORVEL_TRY_VOID(remove(gate, first));
@@ -160,11 +162,15 @@ void WriteDoubts::forget_through_epoch(const WriteGate& gate, uint64_t epoch_max
   }
 }
 
-Status WriteDoubts::check_log_is_the_writers(const std::string& name, uint64_t epoch) const {
+Status WriteDoubts::check_writer_knows(const NamespaceView& view,
+                                       const DocVersionId* logged) const {
   // Fences only move on, so this one was there already when the view was read.
-  KORVEL_TRY(lease, cas_->leases().read(name));
-  if (lease && lease->prior_fence.epoch == epoch) return {};
-  return std::unexpected(ServerError::RootRaced{name});
+  KORVEL_TRY(lease, cas_->leases().read(view.name));
+  const bool has_claimed_root = lease && lease->epoch <= view.epoch;
+  const bool has_closed_log =
+      logged == nullptr || (lease && lease->prior_fence.epoch == logged->region_id);
+  if (has_claimed_root && has_closed_log) return {};
+  return std::unexpected(ServerError::RootRaced{view.name});
 }
 
 Result<bool> WriteDoubts::is_sealed(const NamespaceView& view, const DocVersionId& version,

@@ -88,10 +88,11 @@ class WriteDoubts {
   // else nothing of it is left here.
   Result<bool> confirm(const WriteGate& gate, const NamespaceView& view, const OpenWrite& write);
   Status remove(const WriteGate& gate, const index::DocVersionId& first);
-  // RootRaced unless another writer has found of `epoch` just what the log shows of it here. After
-  // that writer's next tenure began, no fence shuts out what came too late for it to see, and only
-  // its next seal tells.
-  Status check_log_is_the_writers(const std::string& name, uint64_t epoch) const;
+  // RootRaced while what this node has under way may reach the bucket without the writer's
+  // knowledge: a seal until the writer has made the root its own, and a document of the log unless
+  // the writer has closed that of its epoch. After the writer's next tenure began, no fence shuts
+  // out what came too late for it to see, and only its next seal tells.
+  Status check_writer_knows(const NamespaceView& view, const index::DocVersionId* logged) const;
   // Fetches the segments that it needs, although the gate is held: whatever came before the answer
   // could seal or drop the proof.
   Result<bool> is_sealed(const NamespaceView& view, const index::DocVersionId& version,

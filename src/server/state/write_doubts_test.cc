@@ -91,6 +91,20 @@ TEST_F(RepeatedWriteTest, IsRefusedAtOnceIfTheLogDoesNotShowIt) {
   EXPECT_EQ(in_bucket(), (DocIds{"b1", "b2", "a1", "a2"}));
 }
 
+// Its node's seal can still land, for the new writer has not touched the root yet.
+TEST_F(RepeatedWriteTest, IsInDoubtUntilTheWriterHasTheRoot) {
+  a_.create("ns", CommitMode::Memory);
+  a_.write("ns", {"a1"}, "m");
+  a_.restart();
+  a_.write("ns", {"a2"});
+  let_leases_lapse();
+  store_->fail_next("put c/i/ns/ns/manifest");
+  EXPECT_FALSE(b_->write(sample_write("ns", {"b1"})));
+  EXPECT_TRUE(fails_as<ServerError::RootRaced>(a_->write(sample_write("ns", {"a1"}, "m"))));
+  b_.write("ns", {"b1"});
+  EXPECT_TRUE(fails_as<ServerError::NotWriter>(a_->write(sample_write("ns", {"a1"}, "m"))));
+}
+
 TEST_F(RepeatedWriteTest, IsNewIfLostAlsoAfterAStartWithoutTheBucket) {
   a_.create("ns", CommitMode::Memory);
   a_.write("ns", {"a1"}, "m");

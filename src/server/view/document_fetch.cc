@@ -228,7 +228,8 @@ Status DocumentCollector::hold(uint64_t bytes) {
 Result<ExportPage> export_page(Units& units, const NamespaceView& view, std::string_view cursor,
                                DocumentParts parts, const base::RequestBudget& budget) {
   KORVEL_TRY(last, decode_cursor(cursor));
-  KORVEL_TRY(open, units.open_hydrated_segments(view, budget));
+  KORVEL_TRY(open,
+             units.open_hydrated_segments(view, budget, std::nullopt, Units::Place::NotNeeded));
   ExportPage page;
   DocumentCollector collector(units, view, open, parts, base::RequestBudget::unlimited(),
                               page.documents);

@@ -65,13 +65,17 @@ Result<OpenUnits> Units::open_hydrated_units(const NamespaceView& view,
 
 Result<OpenUnits> Units::open_hydrated_segments(const NamespaceView& view,
                                                 const base::RequestBudget& budget,
-                                                std::optional<size_t> limit) {
+                                                std::optional<size_t> limit, Place place) {
   {
     // Its readers end here: a damaged copy can't be replaced while it has one.
     KORVEL_TRY(open, open_segments(view));
     if (open.dropped.empty() || residency_ == nullptr) return open;
   }
-  KORVEL_TRY(place, EngineCallPermit::take_for_fetch());
+  std::optional<EngineCallPermit> permit;
+  if (place == Place::Take) {
+    KORVEL_TRY(taken, EngineCallPermit::take_for_fetch());
+    permit.emplace(std::move(taken));
+  }
   residency_->hydrate_for_use({view.name, view.sealed()}, limit, budget);
   return open_segments(view);
 }

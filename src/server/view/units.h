@@ -50,10 +50,13 @@ class Units {
   Result<OpenUnits> open_hydrated_units(const NamespaceView& view,
                                         const base::RequestBudget& budget,
                                         std::optional<size_t> limit = std::nullopt);
-  // The same without the tail, for who reads that as it is and so saves indexing it.
+  // The same without the tail, for who reads that as it is and so saves indexing it. Whoever must
+  // not be refused in the middle of its work, and whose number is bounded, needs no place.
+  enum class Place : uint8_t { Take, NotNeeded };
   Result<OpenUnits> open_hydrated_segments(const NamespaceView& view,
                                            const base::RequestBudget& budget,
-                                           std::optional<size_t> limit = std::nullopt);
+                                           std::optional<size_t> limit = std::nullopt,
+                                           Place place = Place::Take);
 
   // Fails for a segment that is absent, or not completely fetched yet.
   storage::Result<std::unique_ptr<storage::SegmentReader>> open_segment(
