@@ -43,9 +43,9 @@ class SealSweep {
   Engine& engine_;
   const std::chrono::milliseconds interval_;
 
-  std::mutex mutex_;                                                      // guards the fields below
-  std::chrono::nanoseconds looked_at_ = std::chrono::nanoseconds::min();  // monotonic
-  // All since then.
+  std::mutex mutex_;  // guards the fields below
+  // Monotonic. The others are all since then.
+  std::chrono::nanoseconds looked_at_ = std::chrono::nanoseconds::min();
   std::map<std::string, size_t> tail_lengths_;
   std::set<std::string> resting_;
   std::set<std::string> failed_;
