@@ -79,7 +79,9 @@ TEST(ServeTest, ASecondNodeOnTheSameDirectoryOrPortHarmsNothing) {
   const Outcome same_port =
       korva({"serve", "--data-dir", directory.path(), "--listen", node.address()});
   EXPECT_EQ(same_port.status, 1);
-  EXPECT_THAT(same_port.err, HasSubstr("\nError: internal: gRPC server: "));
+  EXPECT_THAT(same_port.err, StartsWith("Error: cannot listen on " + node.address()));
+  // On a bucket it would else have taken over what the node writes.
+  EXPECT_TRUE(std::filesystem::is_empty(directory.path()));
 
   must(node.client().write("namespace: 'docs' documents { doc_id: 'b' }"));
   node.restart();

@@ -22,6 +22,7 @@
 #include "cli/serve_jobs.h"
 #include "cli/serve_plan.h"
 #include "proto/client/trace_exporter.h"
+#include "proto/server/connection_listener.h"
 #include "proto/server/socket_address.h"
 #include "server/service/model_host.h"
 #include "server/service/node_server.h"
@@ -53,8 +54,10 @@ void warn_of_few_open_files() {
 
 void prepare_process() {
   raise_limit_of_open_files();
-  // Large messages are much faster where freed memory is kept: see proto/server/rpc_server.h.
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  // Large messages are much faster where freed memory is kept: see proto/server/rpc_server.h. Below
+  // 4 GiB the largest blocks go back at once: what a few clients' batches leave would fill it.
+  mallopt(M_MMAP_THRESHOLD,
+          static_cast<int>(std::clamp<uint64_t>(base::usable_memory() / 128, 4 << 20, 32 << 20)));
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
   // An arena reserves 64 MiB of address space, and keeps as much of what was freed. With few of
   // them threads wait for each other, and more than eight a CPU are of no use.
@@ -117,12 +120,16 @@ void print_banner(const ServePlan& plan, const std::string& address) {
 
 // Each part uses those before it, and a failure takes them down in reverse.
 CommandResult run_node(const ServePlan& plan, const config::Settings& settings) {
-  KORVEL_TRY(engine, with_context(server::Engine::open(plan.data_dir, plan.options),
-                                  "opening engine at {} (lease backend {}, from {})", plan.data_dir,
-                                  plan.lease_backend.name(), plan.lease_backend.source));
   KORVEL_TRY(address,
              with_context(proto::SocketAddress::parse(plan.listen),
                           "--listen {} is not a listen address", base::quoted(plan.listen)));
+  // On a bucket, a start under the address of a running node counts as that node's restart: it must
+  // not take anything over and then find the port in use.
+  KORVEL_TRY_VOID(with_context(proto::ConnectionListener().listen(address.text()),
+                               "cannot listen on {}", address.text()));
+  KORVEL_TRY(engine, with_context(server::Engine::open(plan.data_dir, plan.options),
+                                  "opening engine at {} (lease backend {}, from {})", plan.data_dir,
+                                  plan.lease_backend.name(), plan.lease_backend.source));
   print_banner(plan, address.text());
   KORVEL_TRY(traces, init_otlp_tracing(plan.otlp_endpoint));
   warn_of_few_open_files();

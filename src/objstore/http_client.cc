@@ -229,7 +229,10 @@ void HttpClient::Session::prepare(const HttpRequest& request, const HttpLimits& 
   if (request.method == "PUT" || request.method == "POST") {
     set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     set(CURLOPT_POSTFIELDS, request.body.empty() ? "" : request.body.data());
-    if (request.body.size() >= static_cast<size_t>(SEND_BUFFER_BYTES))
+    // Not over TLS, which counts nothing as sent before the whole buffer is: over a slow link that
+    // would look like standing still.
+    if (request.body.size() >= static_cast<size_t>(SEND_BUFFER_BYTES) &&
+        !request.url.starts_with("https:"))
       set(CURLOPT_UPLOAD_BUFFERSIZE, SEND_BUFFER_BYTES);
   }
   if (request.method == "HEAD") {

@@ -22,6 +22,15 @@ std::unexpected<std::string> system_failure() {
   return std::unexpected(base::IoError{errno}.message());
 }
 
+// A client whose machine has vanished would otherwise keep what its calls hold for hours.
+bool notice_vanished_clients(int socket) {
+  const auto set = [&](int level, int option, int value) {
+    return setsockopt(socket, level, option, &value, sizeof(value)) == 0;
+  };
+  return set(SOL_SOCKET, SO_KEEPALIVE, 1) && set(IPPROTO_TCP, TCP_KEEPIDLE, 60) &&
+         set(IPPROTO_TCP, TCP_KEEPINTVL, 15) && set(IPPROTO_TCP, TCP_KEEPCNT, 4);
+}
+
 }  // namespace
 
 std::expected<void, std::string> ConnectionListener::listen(const std::string& address) {
@@ -34,8 +43,8 @@ std::expected<void, std::string> ConnectionListener::listen(const std::string& a
   socklen_t length = sizeof(to);
   if (setsockopt(socket.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on)) != 0 ||
       setsockopt(socket.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on)) != 0 ||
-      bind(socket.fd(), &to.any, length) != 0 || ::listen(socket.fd(), SOMAXCONN) != 0 ||
-      getsockname(socket.fd(), &to.any, &length) != 0)
+      !notice_vanished_clients(socket.fd()) || bind(socket.fd(), &to.any, length) != 0 ||
+      ::listen(socket.fd(), SOMAXCONN) != 0 || getsockname(socket.fd(), &to.any, &length) != 0)
     return system_failure();
   port_ = to.port();
   socket_ = std::move(socket);

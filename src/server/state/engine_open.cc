@@ -78,28 +78,37 @@ Status check_for_own_bucket(CasState& cas, const storage::StorageDb& db,
   });
 }
 
-// The file by which a data directory belongs to a bucket: it has the URL of the last one.
-std::string bucket_mark(const std::string& data_dir) {
+// The file by which a data directory belongs to a bucket: it has the URL of the last one. Whoever
+// writes `none` there keeps the data without a bucket, for good.
+std::string bucket_mark_path(const std::string& data_dir) {
   return std::filesystem::path(data_dir) / "bucket-url";
 }
 
-Status mark_as_buckets(const std::string& data_dir, const std::string& bucket_url) {
-  const std::string path = bucket_mark(data_dir);
-  const auto marked = base::read_file(path);
-  if (marked && (*marked == bucket_url || bucket_url == IN_MEMORY)) return {};
+Result<std::optional<std::string>> read_bucket_mark(const std::string& data_dir) {
+  const std::string path = bucket_mark_path(data_dir);
+  auto mark = base::read_file(path);
+  if (mark) return std::move(*mark);
+  if (mark.error().code == ENOENT) return std::nullopt;
+  return internal_failure(fmt::format("reading {}: {}", path, mark.error().message()));
+}
+
+bool has_left_its_bucket(const std::optional<std::string>& mark) {
+  return mark && mark->starts_with("none");
+}
+
+Status mark_as_buckets(const std::string& data_dir, const std::optional<std::string>& mark,
+                       const std::string& bucket_url) {
+  if (mark && (*mark == bucket_url || bucket_url == IN_MEMORY)) return {};
+  const std::string path = bucket_mark_path(data_dir);
   if (const auto written = base::replace_file(path, bucket_url); !written)
     return internal_failure(fmt::format("writing {}: {}", path, written.error().message()));
   return {};
 }
 
 // Not to one in memory, which is gone: all that it had is here.
-Result<bool> belongs_to_bucket(const std::string& data_dir, const storage::StorageDb& db,
-                               const storage::RegionManifest& manifest) {
-  const std::string path = bucket_mark(data_dir);
-  const auto bucket_url = base::read_file(path);
-  if (bucket_url) return *bucket_url != IN_MEMORY;
-  if (bucket_url.error().code != ENOENT)
-    return internal_failure(fmt::format("reading {}: {}", path, bucket_url.error().message()));
+bool belongs_to_bucket(const std::optional<std::string>& mark, const storage::StorageDb& db,
+                       const storage::RegionManifest& manifest) {
+  if (mark) return *mark != IN_MEMORY && !has_left_its_bucket(mark);
   // Older versions have left no mark.
   return std::ranges::any_of(manifest.namespaces,
                              [&](const auto& entry) { return was_uploaded(db, entry); });
@@ -174,11 +183,17 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
   KORVEL_TRY(stored, storage::region_manifest::load(*db, NODE_REGION));
   const storage::RegionManifest manifest = std::move(stored).value_or(storage::RegionManifest());
   KORVEL_TRY(id, server::node_id(data_dir));
+  KORVEL_TRY(bucket_mark, read_bucket_mark(data_dir));
   std::unique_ptr<CasState> cas;
   if (options.bucket) {
+    if (has_left_its_bucket(bucket_mark)) {
+      return invalid_request(data_dir +
+                             " has left its bucket, which would drop what was written since: "
+                             "begin with an empty data directory");
+    }
     KORVEL_TRY_ASSIGN(cas, CasState::open(*options.bucket, environment.clock, environment.store));
   } else {
-    KORVEL_TRY_ASSIGN(options.lacks_its_bucket, belongs_to_bucket(data_dir, *db, manifest));
+    options.lacks_its_bucket = belongs_to_bucket(bucket_mark, *db, manifest);
     if (options.lacks_its_bucket)
       fmt::print(stderr, "open: {}\n", ServerError(ServerError::BucketMissing()).message());
   }
@@ -194,7 +209,7 @@ Result<std::unique_ptr<Engine>> Engine::open(const std::string& data_dir, Engine
   if (parts->cas) parts->bucket()->store().set_patient(false);
   KORVEL_TRY_VOID(opened);
   if (parts->cas) {
-    KORVEL_TRY_VOID(mark_as_buckets(data_dir, parts->cas->options().bucket_url));
+    KORVEL_TRY_VOID(mark_as_buckets(data_dir, bucket_mark, parts->cas->options().bucket_url));
     KORVEL_TRY(views, parts->views.list());
     if (is_writer_node(parts->options))
       for (const SharedView& view : views) parts->renewer->keep_if_unsealed(*view);

@@ -126,6 +126,29 @@ TEST(EngineOpenTest, WithoutItsBucketANodeOnlyReads) {
   }
 }
 
+TEST(EngineOpenTest, ANodeThatHasLeftItsBucketKeepsItsDataAndNeverReturns) {
+  const base::TempDir bucket;
+  EngineOptions options = bucket_node_options("a");
+  options.bucket->bucket_url = std::string(FILE_SCHEME) + bucket.path();
+  TestEngine node(options);
+  node.create("docs", CommitMode::Memory);
+  node.write("docs", {"sealed"});
+  node.seal_all("docs");
+  node.write("docs", {"journaled"});
+  node.stop();
+  ASSERT_TRUE(base::replace_file(node.directory() + "/bucket-url", "none\n"));
+  node.options().bucket.reset();
+  node.restart();
+  node.write("docs", {"new"});
+  node.seal_all("docs");
+  node.restart();
+  EXPECT_EQ(node.exported_ids("docs"), (DocIds{"sealed", "journaled", "new"}));
+  node.stop();
+  const auto returned = Engine::open(node.directory(), options, {});
+  ASSERT_FALSE(returned);
+  EXPECT_THAT(returned.error().message(), testing::HasSubstr("has left its bucket"));
+}
+
 TEST(EngineOpenTest, ABucketInMemoryIsNewAtEachStart) {
   EngineOptions options = bucket_node_options("a");
   options.bucket->bucket_url = "mem:";
