@@ -43,8 +43,9 @@ Result<std::vector<std::string>> split_key(std::string_view key) {
 IoResult<std::string> read_bytes(const base::File& file, uint64_t offset, uint64_t len) {
   std::string bytes;
   IoResult<size_t> read = 0;
-  bytes.resize_and_overwrite(len, [&](char* to, size_t room) {
-    read = file.read_at(offset, to, room);
+  // The size that the library hands on is that of the allocation, which can be longer.
+  bytes.resize_and_overwrite(len, [&](char* to, size_t) {
+    read = file.read_at(offset, to, len);
     return read.value_or(0);
   });
   if (!read) return std::unexpected(read.error());

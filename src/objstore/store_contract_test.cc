@@ -223,6 +223,10 @@ TEST_P(StoreContract, RangesAreExactOrRefused) {
   EXPECT_EQ(text_of(store_->get_range(k, 0, 0)), "");
   EXPECT_EQ(text_of(store_->get_range(k, 0, 1)),
             "range 0+1 out of bounds for object " + k + " (0 bytes)");
+
+  // Of this length, a string that grows takes room for more.
+  ASSERT_TRUE(store_->put(k, std::string(20, 'a') + std::string(20, 'b'), None{}));
+  EXPECT_EQ(text_of(store_->get_range(k, 0, 20)), std::string(20, 'a'));
 }
 
 TEST_P(StoreContract, MissingObjectsAreNotFoundAndCanBeRemoved) {
