@@ -43,7 +43,7 @@ Result<std::vector<std::string>> split_key(std::string_view key) {
 IoResult<std::string> read_bytes(const base::File& file, uint64_t offset, uint64_t len) {
   std::string bytes;
   IoResult<size_t> read = 0;
-  // The size that the library hands on is that of the allocation, which can be longer.
+  // The size that a string hands on can be that of its allocation, which is longer.
   bytes.resize_and_overwrite(len, [&](char* to, size_t) {
     read = file.read_at(offset, to, len);
     return read.value_or(0);

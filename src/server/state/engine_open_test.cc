@@ -143,10 +143,8 @@ TEST(EngineOpenTest, ANodeThatHasLeftItsBucketKeepsItsDataAndNeverReturns) {
   node.seal_all("docs");
   node.restart();
   EXPECT_EQ(node.exported_ids("docs"), (DocIds{"sealed", "journaled", "new"}));
-  node.stop();
-  const auto returned = Engine::open(node.directory(), options, {});
-  ASSERT_FALSE(returned);
-  EXPECT_THAT(returned.error().message(), testing::HasSubstr("has left its bucket"));
+  node.options().bucket = options.bucket;
+  EXPECT_THAT(failure_of(node.try_restart()), HasSubstr("has left its bucket"));
 }
 
 TEST(EngineOpenTest, ABucketInMemoryIsNewAtEachStart) {
